@@ -40,7 +40,12 @@ function marksOf(content: Content): Summary {
   const { labels } = inlineRenderer
   const before = known.get(content)
   if (before?.text === text && before.labels === labels) return before.marks
-  const marks = summarizeCritics(tokensOf(content))
+  const read = readerOf(content)
+  const marks = summarizeCritics(read(text)).map((mark) => {
+    // Who has commented on some words did so before others were suggested among them.
+    const isMixed = mark.kind === 'highlight' && mark.content.includes('{')
+    return isMixed ? { ...mark, content: resolveAllCritics(mark.content, 'reject', 'all', read(mark.content)) } : mark
+  })
   known.set(content, { text, labels, marks })
   return marks
 }

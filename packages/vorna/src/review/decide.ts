@@ -109,7 +109,12 @@ function withBlanks(text: string, cuts: readonly ICut[]): ICut[] {
     const isMet = next !== undefined && next.start === cut.end
     const { start, end, isGap } = isMet ? { start: cut.start, end: next.end, isGap: cut.isGap || next.isGap } : cut
     const rest = isMet ? others : behind
-    if (isGap && start > words && text.charAt(start - 1) === ' ' && /^(?:$|[ .,;:!?)\]])/.test(text.charAt(end)))
+    if (
+      isGap &&
+      start > words &&
+      text.charAt(start - 1) === ' ' &&
+      /^(?:$|[ .,;:?)\]]|!(?!\[))/.test(text.slice(end, end + 2))
+    )
       return [{ start: start - 1, end, isGap }, ...rest]
     const isFirst = start === words || start === 0
     return [{ start, end: isGap && isFirst && text.charAt(end) === ' ' ? end + 1 : end, isGap }, ...rest]

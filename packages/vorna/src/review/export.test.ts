@@ -17,6 +17,10 @@ test.each([
     'held{++ firmly++}{>>AB<<} {--so --}that',
     `held[&#32;firmly]{.insertion ${AB}} [so&#32;]{.deletion author="Reviewer"}that`,
   ],
+  [
+    '{==a {--b--}{>>AB<<} c==}{>>XY: d<<}',
+    `[d]{.comment-start id="0" author="XY"}a [b]{.deletion ${AB}} c[]{.comment-end id="0"}`,
+  ],
   ['{==x==}{>>AB<<}', '[x]{.mark}'],
   ['Wow!{++ Stop.++}{>>AB<<}', `Wow!<!-- -->[&#32;Stop.]{.insertion ${AB}}`],
   ['3{++^rd^++}{>>AB<<} a{++\\ ++}{>>AB<<}', `3[<!-- -->^rd^]{.insertion ${AB}} a[\\\\&#32;]{.insertion ${AB}}`],

@@ -9,11 +9,11 @@ import { Equations } from '../state/equations'
 import { giveData } from '../state/heldData'
 import { foldInnerNotes, separateNotes } from '../state/notes'
 import { type Rewrite, rewriteBlock } from '../state/rewriteBlock'
-import type { IBlockState, ICriticToken, IInlineToken } from '../types'
+import type { IBlockState, ICriticToken, IInlineToken, IRange } from '../types'
 import { isBalanced } from '../utils'
 import type { Vorna } from '../vorna'
 import { resolveAllCritics } from './decide'
-import { isAttribution, noteOf, span } from './marks'
+import { body, isAttribution, noteOf, span } from './marks'
 
 const UNKNOWN_AUTHOR = 'Reviewer'
 
@@ -74,22 +74,38 @@ function topLevelCritics(tokens: readonly IInlineToken[]): ICriticToken[] {
   })
 }
 
+const marksIn = (tokens: readonly IInlineToken[]) => topLevelCritics(tokens).filter((mark) => !isAttribution(mark))
+
+interface IWritten extends IRange {
+  written: string
+}
+
 /** `nextCommentId` goes on from text to text: the numbers run over the whole document. */
 export function criticToPandoc(
   text: string,
   tokens: readonly IInlineToken[],
   nextCommentId = 0,
 ): { text: string; nextCommentId: number } {
-  const marks = topLevelCritics(tokens).filter((mark) => !isAttribution(mark))
-  const pieces = marks.map((mark) => {
+  const written = (mark: ICriticToken): IWritten[] => {
     const { initials, note } = noteOf(mark)
     const author = `author=${quoted(initials ?? UNKNOWN_AUTHOR)}`
     const comment = (body: string) => {
       const id = `id="${nextCommentId++}"`
       return `[${noteText(note)}]{.comment-start ${id} ${author}}${body}[]{.comment-end ${id}}`
     }
-    return { ...span(mark), written: markToPandoc(mark, author, note, comment) }
-  })
+    const whole = span(mark)
+    const inner = mark.kind === 'highlight' && note ? marksIn(mark.children) : []
+    if (inner.length === 0) return [{ ...whole, written: markToPandoc(mark, author, note, comment) }]
+    // What is suggested among words with a comment stands between its two ends.
+    const words = body(mark)
+    const [before = '', after = ''] = comment('\0').split('\0')
+    return [
+      { start: whole.start, end: words.start, written: before },
+      ...inner.flatMap(written),
+      { start: words.end, end: whole.end, written: after },
+    ]
+  }
+  const pieces = marksIn(tokens).flatMap(written)
   for (const { start, end, written } of pieces.reverse()) {
     const isDoubled = written === '' && text.charAt(start - 1) === ' ' && text.charAt(end) === ' '
     const gap = /[!\]]/.test(text.charAt(start - 1)) && written.startsWith('[') ? GAP : ''

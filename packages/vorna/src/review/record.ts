@@ -34,7 +34,7 @@ export function isReached(mark: ICriticToken, { start, end }: IRange): boolean {
   const whole = span(mark)
   const words = body(mark)
   const isAtEdge = start === end && (start === words.start || end === words.end)
-  const isCommentedOn = mark.kind === 'highlight' && within(start, end, words) && !isAtEdge
+  const isCommentedOn = mark.kind === 'highlight' && noteOf(mark).note !== '' && within(start, end, words) && !isAtEdge
   return whole.start < end && start < whole.end && !isCommentedOn
 }
 
@@ -81,6 +81,7 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
     yield* besideBlank(changed)
     const whole = { start: Math.min(edit.start, changed.start), end: Math.max(edit.end, changed.end) }
     yield* around(whole)
+    yield* around(withWords(old, whole))
     for (const range of widened(tokens, whole)) yield* around(range)
   }
 
@@ -137,6 +138,13 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
     }
     yield { text, place: direction === 'backward' ? place : text.length - old.length + from + change.end }
   }
+}
+
+/** Beside a brace, signs can become the emphasis that they are not within a word. */
+function withWords(text: string, { start, end }: IRange): IRange {
+  while (/\S/.test(text.charAt(start - 1))) start--
+  while (/\S/.test(text.charAt(end))) end++
+  return { start, end }
 }
 
 interface IWritten {

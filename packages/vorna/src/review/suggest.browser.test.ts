@@ -62,6 +62,8 @@ test.each([
   // Over words that are partly struck, and over nothing but a hidden marker
   ['a |{--b--}{>>AB<<}c| d', 'x', 'a {--b--}{>>AB<<}{~~c~>x|~~}{>>AB<<} d'],
   ['a `b|`| c', 'x', 'a {~~`b`~>`bx|`~~}{>>AB<<} c'],
+  // Signs that a brace would make emphasis
+  ['a _b_|c| d', 'x', 'a {~~_b_c~>*b*x|~~}{>>AB<<} d'],
   // In words that somebody has commented on
   ['a {==b |c| d==}{>>XY: why<<}', 'x', 'a {==b {~~c~>x|~~}{>>AB<<} d==}{>>XY: why<<}'],
   // What is written next stands where it would without the marks.

@@ -28,7 +28,7 @@ test.each([
   ['a |b [c| d](e.f)', '', 'a |{--b --}{>>AB<<}[{--c--}{>>AB<<} d](e.f)'],
   // As without suggesting, a key beside a marker takes of that
   ['a **bc**| d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<} d'],
-  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc**~>**bc*|~~}{>>AB<<}{-- --}{>>AB<<}d'],
+  ['a **bc**|{-- --}{>>AB<<}d', '', 'a {~~**bc** ~>**bc*|~~}{>>AB<<}d'],
   ['a **{--b--}{>>AB<<}| c** d', '', 'a {~~**b c**~>*|c**~~}{>>AB<<} d'],
   // No mark stands in code or a formula: all of it is replaced
   ['run| `build it` now', '', 'ru|{--n--}{>>AB<<} `build it` now'],
