@@ -1,5 +1,5 @@
 /** What is pressed and typed over a selection of several blocks, which no text can handle. */
-import { isFormat } from '../block/base/formatText'
+import { isFormat, placeOverEdge } from '../block/base/formatText'
 import { isListItem, itemBefore } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { indentItem, unindentItem } from '../block/content/listItems'
@@ -100,6 +100,11 @@ export function composeOverBlocks(vorna: Vorna) {
   const range = vorna._liveSelectionRange()
   if (!selected || !range) return
   const { first, firstOffset: start, lastOffset: end } = range
+  const edge =
+    selected.isSelectionInSameBlock && isFormat(first)
+      ? placeOverEdge(first.inlineRenderer.tokensOf(first), { start, end })
+      : null
+  if (edge !== null && start < end) return first.setCursor(edge, edge)
   if (selected.isSelectionInSameBlock && (vorna.suggestInitials || !first.cutsFormat({ start, end }))) return
   if (vorna.suggestInitials) {
     // The browser counts on from there, wherever the caret has gone.

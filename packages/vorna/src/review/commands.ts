@@ -35,12 +35,12 @@ type Summary = ReturnType<typeof summarizeCritics>
 const known = new WeakMap<Content, { text: string; labels: unknown; marks: Summary }>()
 
 /** The host asks after every pause in the typing, and only one text has changed. */
-function marksOf(content: Content): Summary {
+function marksOf(content: Format): Summary {
   const { text, inlineRenderer } = content
   const { labels } = inlineRenderer
   const before = known.get(content)
   if (before?.text === text && before.labels === labels) return before.marks
-  const read = readerOf(content)
+  const { read } = content.source()
   const marks = summarizeCritics(read(text)).map((mark) => {
     // Who has commented on some words did so before others were suggested among them.
     const isMixed = mark.kind === 'highlight' && mark.content.includes('{')

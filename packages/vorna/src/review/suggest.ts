@@ -3,7 +3,7 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { emptiedFormats } from '../block/base/aimDeletion'
+import { emptiedFormats, isAmongLetters } from '../block/base/aimDeletion'
 import { changeText, spliced } from '../block/base/changeText'
 import type { IReadText } from '../block/base/textPieces'
 import { emptied } from '../block/base/typedFormats'
@@ -191,16 +191,16 @@ const lettersIn = (text: string) => [...new Intl.Segmenter().segment(text)].leng
 
 /** As the keys delete without marks: a format that has lost its last letter waits for the next one. */
 function withoutLetter(source: IReadText, letter: ILetter, caret: number): IPressed {
-  const formats = emptiedFormats(source.read(source.text), letter)
+  const tokens = source.read(source.text)
+  const formats = emptiedFormats(tokens, letter)
   const [written, ...steps] = emptied(source.text, formats)
   const waiting = steps.at(-1)
   if (written && waiting) {
     const range = { start: waiting.offset, end: waiting.offset }
     return { ...written, atEdge: { text: waiting.text, range, typed: '', written, goesOn: formats[0]!.type } }
   }
-  const isBeside = caret === letter.start || caret === letter.end
-  const isLetter = isBeside && !letter.isThing && !changesFormat(source, letter, '')
-  const left = isLetter ? spliced(source.text, letter, '') : changeText(source, letter)
+  const isAlone = isAmongLetters(tokens, letter, caret) && !changesFormat(source, letter, '')
+  const left = isAlone ? spliced(source.text, letter, '') : changeText(source, letter)
   return { text: left.text, offset: left.start }
 }
 

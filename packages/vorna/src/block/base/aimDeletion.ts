@@ -4,7 +4,7 @@ import { getImageInfo } from '../../inlineRenderer/images'
 import { body, collectCritics, span, within } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
 import { findImageWrapper } from '../../selection/imageSelection'
-import { letterBeside } from '../../selection/seenText'
+import { type ILetter, letterBeside } from '../../selection/seenText'
 import { wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
 import { isAnchor } from './changeText'
@@ -59,13 +59,16 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     return true
   }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
-  const isBeside = offset === (isForward ? range.start : range.end)
   // Among letters the page deletes, and the text follows.
-  if (letter && !letter.isThing && isBeside && whole === range && !touchesBorder(tokens, letter)) return false
+  if (letter && whole === range && isAmongLetters(tokens, letter, offset)) return false
   event.preventDefault()
   content.deleteRange(whole, isForward)
   return true
 }
+
+/** Whether nothing else changes in a text that loses a letter beside the caret. */
+export const isAmongLetters = (tokens: readonly IInlineToken[], letter: ILetter, caret: number): boolean =>
+  !letter.isThing && (caret === letter.start || caret === letter.end) && !touchesBorder(tokens, letter)
 
 /** Whether a letter stands right beside a format or a thing, or belongs to its syntax. */
 const touchesBorder = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
