@@ -17,6 +17,10 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const isByWord = isOsx ? event.altKey : event.ctrlKey
   // They would take one of the two markers between which nothing was typed yet.
   if (isForward || isByWord) content.dropEmptyFormats()
+  else if (content.takeBackFormats()) {
+    event.preventDefault()
+    return true
+  }
   const cursor = content.getCursor()
   if (!cursor?.isCollapsed) return false
   const { offset } = cursor.start

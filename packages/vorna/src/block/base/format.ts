@@ -313,12 +313,12 @@ export abstract class Format extends Content {
     if (cursor && next) next.content.setCursor(next.start, next.end, true)
   }
 
-  override backspaceHandler(event: Event) {
+  /** Of a command that nothing was typed after. */
+  takeBackFormats(): boolean {
     const cursor = this._typedFormats ? this.getCursor() : null
     const gone = cursor && this._typedFormats?.isUntouched(cursor.end.offset) ? this._abandonTypedFormats() : null
-    if (!gone) return
-    event.preventDefault()
-    this.setCursor(gone.start, gone.start, true)
+    if (gone) this.setCursor(gone.start, gone.start, true)
+    return gone !== null
   }
   override deleteHandler(event: Event) {
     deleteForward(this, event)

@@ -10,6 +10,7 @@ test.each([
   ['a<strong> b<strong>c', 'a **b**c|'],
   ['a <strong><strong>c', 'a c|'],
   ['a <strong>{Backspace}c', 'a c|'],
+  ['a <u>{Backspace}c', 'a c|'],
   ['a <strong>bd{Backspace}<strong>c', 'a **b**c|'],
   ['a <strong><em>b<em>c<strong>d', 'a ***b*c**d|'],
   ['a <strong><em>b<strong>c', 'a ***b***c|'],

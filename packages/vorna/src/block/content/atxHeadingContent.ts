@@ -26,7 +26,7 @@ export class AtxHeadingContent extends Format {
     // Before the words the marker is hidden, and goes whole.
     const isBeforeWords = wordsOffset < this.text.length && this._isCaretAt(wordsOffset)
     const isAlone = this._isCaretAt(1) && this.text === '#'
-    if (!this._isCaretAt(0) && !isBeforeWords && !isAlone) return super.backspaceHandler(event)
+    if (!this._isCaretAt(0) && !isBeforeWords && !isAlone) return
     event.preventDefault()
     this.write(this.text.replace(MARKER_REG, ''), 0)
     this.convertToParagraph()

@@ -140,7 +140,6 @@ export class ParagraphContent extends Format {
     const container = paragraph?.parent
     if (!cursor || !paragraph || !container) return
     if (cursor.end.offset > 0) {
-      super.backspaceHandler(event)
       this._announceChange()
       return
     }

@@ -18,7 +18,7 @@ export class SetextHeadingContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return super.backspaceHandler(event)
+    if (!this._isCaretAt(0)) return
     event.preventDefault()
     this.convertToParagraph(true)
   }

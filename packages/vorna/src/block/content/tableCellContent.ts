@@ -100,7 +100,7 @@ export class TableCellContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return super.backspaceHandler(event)
+    if (!this._isCaretAt(0)) return
     event.preventDefault()
     event.stopPropagation()
     const { table } = this

@@ -35,7 +35,7 @@ export class ThematicBreakContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return super.backspaceHandler(event)
+    if (!this._isCaretAt(0)) return
     event.preventDefault()
     this.write('', 0)
     this.convertToParagraph()
