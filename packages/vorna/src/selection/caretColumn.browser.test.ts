@@ -80,6 +80,12 @@ it('from the start of a line behind a break Up leads to the line before it', asy
   expect(editor.marked()).toBe('above\n\none\n|two  \nthree')
 })
 
+it('from a selection Up goes on in the column where that starts', async () => {
+  const editor = mount('abcdefgh\n\nabcdefgh\n\nab|cdef|gh')
+  await editor.press('{ArrowUp}{ArrowUp}')
+  expect(editor.marked()).toBe('ab|cdefgh\n\nabcdefgh\n\nabcdefgh')
+})
+
 it.each([0.5, 0.875, 2])('takes one line after another in a window that is zoomed: %f', async (zoom) => {
   document.documentElement.style.zoom = String(zoom)
   const editor = mount('ab|ove\n\none two\nthree four\n\nbelow')

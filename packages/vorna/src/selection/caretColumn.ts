@@ -37,7 +37,9 @@ export class CaretColumn {
   }
 
   private _here(): number {
-    return (getCursorCoords(!this._isAtLineEnd)?.left ?? this._left) - this._left
+    // From what is selected the page goes on where that starts.
+    const isCaret = document.getSelection()?.isCollapsed === true
+    return (getCursorCoords(isCaret && !this._isAtLineEnd)?.left ?? this._left) - this._left
   }
 
   /** Where a page key, which looks for its line itself, finds the column. */

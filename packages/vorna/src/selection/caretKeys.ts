@@ -44,15 +44,16 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
   const { column } = content.selection
   const line = column.lineOf(content, start.focus.offset)
   event.preventDefault()
-  if (!line) return
-  // The marker of a heading is hidden, unless one stands before the words already.
-  const edge = isEnd
-    ? line.end
-    : start.focus.offset <= content.wordsOffset
-      ? line.start
-      : Math.max(line.start, content.wordsOffset)
-  content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
-  column.standAt(content, isEnd)
+  if (line) {
+    // The marker of a heading is hidden, unless one stands before the words already.
+    const edge = isEnd
+      ? line.end
+      : start.focus.offset <= content.wordsOffset
+        ? line.start
+        : Math.max(line.start, content.wordsOffset)
+    content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
+    column.standAt(content, isEnd)
+  }
   revealCaret(content.vorna.domNode)
 }
 
