@@ -196,10 +196,11 @@ export class ParagraphContent extends Format {
       if (isListItem(item) && unindentItem(item)) this._keepCursor(place)
       return
     }
+    const lineStart = this.text.lastIndexOf('\n', offset - 1) + 1
     const jump = jumpOverCloser(this.inlineRenderer.tokensOf(this), offset)
     if (jump > 0) this.setCursor(offset + jump, offset + jump, true)
     else if (isListItem(item) && indentItem(item)) this._keepCursor(place)
-    // An indent is not saved.
-    else if (/\S/.test(this.text.slice(this.text.lastIndexOf('\n', offset - 1) + 1, offset))) this.insertTab()
+    // An indent is not saved, and before bold words it would make code of them.
+    else if (this.seenBetween(lineStart, offset).some(({ text }) => /\S/.test(text))) this.insertTab()
   }
 }
