@@ -1,7 +1,7 @@
 /**
  * Every command of the application: what its keys are, where the menus name it, and what it tells the page. Those that
- * tell it nothing act in the main process. The palette offers all that a page can do or ask for. Palette and list of shortcuts call a command by the text of its id: that of
- * "edit.find-next" is `commands.edit.findNext`.
+ * tell it nothing act in the main process. The palette offers all that a page can do or ask for. Palette and list of
+ * shortcuts call a command by the text of its id: that of "edit.find-next" is `commands.edit.findNext`.
  */
 import type { EditAction, PlainRequest, PushChannels, ReviewAction } from './channels'
 

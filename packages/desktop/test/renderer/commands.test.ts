@@ -8,7 +8,7 @@ import { getCommandDescriptionById } from '../../src/renderer/src/commands/label
 import { matchCommands } from '../../src/renderer/src/commands/match'
 import { palette } from '../../src/renderer/src/commands/palette'
 import { quickOpen } from '../../src/renderer/src/commands/quickOpen'
-import { acceleratorToTokens } from '../../src/renderer/src/commands/shortcuts'
+import { acceleratorToTokens, followShortcuts } from '../../src/renderer/src/commands/shortcuts'
 import { spellingLanguages } from '../../src/renderer/src/commands/spellingLanguages'
 import { setLanguage } from '../../src/renderer/src/i18n'
 import { useProjectStore } from '../../src/renderer/src/store/project'
@@ -85,6 +85,17 @@ describe('the palette', () => {
         expect(consequences.length + openExternal.mock.calls.length, id).toBeGreaterThan(0)
         openExternal.mockClear()
       }
+  })
+
+  it('shows the keys of what opens a list, too', async () => {
+    followShortcuts()
+    main.push('ov::keybindings-response', { 'file.quick-open': 'Ctrl+Alt+P', 'file.save': 'Ctrl+S' })
+    const keys = Object.fromEntries((await listCommands()).map(({ id, shortcut = [] }) => [id, shortcut.join(' ')]))
+    expect([keys['file.save'], keys['file.quick-open'], keys['file.zoom']]).toEqual([
+      'Ctrl S',
+      'Ctrl Alt P',
+      'Ctrl Scroll',
+    ])
   })
 
   it('does what the menu does', async () => {

@@ -123,10 +123,13 @@ function listCommands(): PaletteCommand[] {
       ]),
       hasDocument,
     ),
-    choice(
-      'file.zoom',
-      ZOOM_FACTORS.map((factor) => [factor, `${factor * 100}%`, () => useEditorStore().EDIT_ZOOM(factor)]),
-    ),
+    {
+      ...choice(
+        'file.zoom',
+        ZOOM_FACTORS.map((factor) => [factor, `${factor * 100}%`, () => useEditorStore().EDIT_ZOOM(factor)]),
+      ),
+      shortcut: [isMac ? 'Cmd' : 'Ctrl', 'Scroll'],
+    },
     choice(
       'window.change-theme',
       THEMES.filter(({ id }) => OFFERED_THEMES.includes(id)).map(({ id, labelKey }) => [

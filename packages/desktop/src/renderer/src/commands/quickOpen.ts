@@ -9,6 +9,7 @@ import { useProjectStore } from '../store/project'
 import { delay } from '../util/delay'
 import { naturalCompare } from '../util/projectTree'
 import { getCommandDescriptionById } from './labels'
+import { keysOf } from './shortcuts'
 
 /** While somebody types, only the last query is worth a search. */
 const TYPING_PAUSE = 300
@@ -66,6 +67,7 @@ async function listFolder(query: string): Promise<string[]> {
 export const quickOpen = (): PaletteCommand => ({
   id: 'file.quick-open',
   description: getCommandDescriptionById('file.quick-open'),
+  shortcut: keysOf('file.quick-open'),
   placeholder: t('commandPalette.placeholders.searchFileToOpen'),
   isEnabled: () => folder() !== '' || useEditorStore().tabs.length > 0,
   list: () => openPaths().map(toEntry),
