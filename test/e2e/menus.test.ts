@@ -127,9 +127,13 @@ test('leave the document alone while somebody writes beside it', async () => {
   await application.type('typed')
   const before = await application.shownText()
   const written = () => application.evaluate('document.activeElement.value')
-  for (const search of ['Ctrl+F', 'Ctrl+Shift+F']) {
+  for (const [search, taken] of [
+    ['Ctrl+F', ''],
+    ['Ctrl+Shift+F', 'other'],
+  ] as const) {
     await application.press(search)
-    await application.until(async () => (await written()) !== undefined)
+    // A search goes on in the folder, also for those who did not wait for it.
+    await application.until(async () => (await written()) === taken)
     await application.press('Ctrl+A')
     await application.type('word')
     for (const keys of ['Ctrl+B', 'Ctrl+H', 'Ctrl+Shift+D']) await application.press(keys)
