@@ -273,6 +273,9 @@ it('a file that comes back as it was, after its window has heard that it had gon
   await expect.poll(() => reports(win)).toEqual(['unlink back.md'])
   renameSync(join(folder, 'away'), path)
   await expect.poll(() => reports(win)).toEqual(['unlink back.md', 'add back.md: saved'])
+  // Nobody hears twice of what the library reports after the patrol has found it.
+  library.watches[0]?.emit('add', path)
+  await expectReports(win, ['unlink back.md', 'add back.md: saved'])
 
   // Only the tree notices that it was away for a moment.
   watcher.watch(win, folder)
@@ -280,9 +283,10 @@ it('a file that comes back as it was, after its window has heard that it had gon
   for (const watch of library.watches) await watch.close()
   win.sent.length = 0
   rmSync(path)
-  await expect.poll(() => reports(win)).toEqual(['tree unlink back.md'])
-  writeFileSync(path, 'saved')
-  await expect.poll(() => reports(win)).toContain('change back.md: saved')
+  await expect.poll(() => reports(win)).toContain('tree unlink back.md')
+  file('back.md', 'saved')
+  // A patrol that comes by between the two tells that it has gone, and then that it is there.
+  await expect.poll(() => reports(win).some((report) => /^(change|add) back.md: saved/.test(report))).toBe(true)
 })
 
 it('a folder: first what it holds, then every change at once', async () => {

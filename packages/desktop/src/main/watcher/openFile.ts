@@ -205,10 +205,8 @@ export class OpenFile {
     const isMissed = found !== this.seen && found === this.suspected
     this.suspected = found
     if (!isMissed) return
-    const event = !found ? 'unlink' : this.seen ? 'change' : 'add'
-    this.seen = found
     this.renew()
-    this.report(event)
+    this.report(!found ? 'unlink' : this.seen ? 'change' : 'add')
   }
 
   /**
@@ -237,9 +235,12 @@ export class OpenFile {
       .catch((error) => log.error('Error while watching files:', error))
   }
 
+  /** The patrol and the library can both tell of it, one of them late. */
   private gone(): void {
+    if (this.seen === '' && !this.isUnread) return
     this.expectReturn()
     this.seen = ''
+    this.isUnread = false
     this.told = undefined
     this.send({ type: 'unlink', change: { pathname: this.pathname } })
   }
@@ -247,7 +248,7 @@ export class OpenFile {
   private async appeared(): Promise<void> {
     const { pathname } = this
     const stats = await stat(pathname).catch(() => undefined)
-    if (!stats) return
+    if (!stats || (describeState(stats) === this.seen && !this.isUnread)) return
     this.seen = describeState(stats)
     if (this.isEcho(stats)) return
     try {
