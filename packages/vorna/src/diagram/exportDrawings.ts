@@ -6,20 +6,23 @@ import type { DiagramType } from '../types'
 import type { Vorna } from '../vorna'
 import { renderDiagram } from './render'
 
-/** Milliseconds for all that come to nothing. The others have theirs, however busy the machine is. */
+/** Milliseconds for all that come to nothing. */
 const PATIENCE = 15_000
+/** The others have theirs, however busy the machine is, but nobody waits longer than this for all together. */
+const MOST = 60_000
 
 export class ExportDrawings {
   #patience = PATIENCE
+  readonly #end = performance.now() + MOST
 
   constructor(private readonly vorna: Vorna | undefined) {}
 
   /** Puts the drawing into the element, which belongs to a page that is not shown. Rejects like `renderDiagram`. */
   async draw(type: DiagramType, code: string, target: HTMLElement): Promise<void> {
-    if (this.#patience <= 0) throw new Error('The diagrams before this one took too long.')
+    const start = performance.now()
+    if (this.#patience <= 0 || start > this.#end) throw new Error('The diagrams before this one took too long.')
     const { plantumlServer, sequenceTheme } = this.vorna?.options ?? {}
     const themes = { mermaidTheme: 'default', vegaTheme: 'latimes', sequenceTheme }
-    const start = performance.now()
     try {
       await renderDiagram({ type, code, target, plantumlServer, ...themes, leavesMachine: true })
     } catch (error) {

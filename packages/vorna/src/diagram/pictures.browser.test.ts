@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { mount, unmountAll } from '../../test/support/editor'
 import { drawPictures, redrawPicture } from './pictures'
 
@@ -45,6 +45,15 @@ test('nobody is asked for the pictures in a diagram, which is drawn all the same
   const { vorna } = mount(sources.map((source) => `\`\`\`mermaid\n${source}\n\`\`\`\n`).join('\n'))
   const pictures = await drawPictures(vorna)
   expect(pictures.map(({ leftOut }) => leftOut)).toEqual([[address], [address]])
+})
+
+test('a document whose diagrams take too long together goes out without the last ones', async () => {
+  const fences = ['a', 'b', 'c'].map((name) => `\`\`\`flowchart\n${name}=>start: Ada\nz=>end\n${name}->z\n\`\`\`\n`)
+  const { vorna } = mount(fences.join('\n'))
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 25_000))
+  const pictures = await drawPictures(vorna).finally(() => vi.restoreAllMocks())
+  expect(pictures.map(({ address }) => address !== '')).toEqual([true, true, false])
 })
 
 test('a vector picture is drawn finer than it is shown, and a broken one is refused', async () => {

@@ -195,6 +195,11 @@ class Notification {
     return result
   }
 
+  /** What it told of has ended. */
+  withdraw(topic: string): void {
+    for (const notice of Object.values(this.noticeCache)) if (notice.topic === topic) notice.remove()
+  }
+
   clear(): void {
     for (const { remove } of Object.values(this.noticeCache)) remove()
   }

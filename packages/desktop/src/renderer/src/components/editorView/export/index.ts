@@ -18,6 +18,9 @@ import { exportStyledHTML } from './styledPage'
 const isPandocType = (type: string): type is PandocExportType =>
   EXPORT_FORMATS.some((format) => format.type === type && format.pandocWriter)
 
+/** Milliseconds after which a user wonders whether anything is happening: diagrams can take a while. */
+const PATIENCE = 1000
+
 export class ExportRoad {
   readonly #printer = new MarkdownPrint()
   readonly #editor = useEditorStore()
@@ -26,9 +29,19 @@ export class ExportRoad {
   constructor(private readonly view: View) {}
 
   async handleExport(options: ExportOptions): Promise<void> {
-    const { type } = options
     this.view.shown.catchUp()
     if (this.#preferences.footnote) tellSharedNames(this.view.vorna.getSharedNoteNames())
+    const patience = setTimeout(() => tellWork(options.type, this.#editor.currentFile?.filename), PATIENCE)
+    try {
+      await this.#build(options)
+    } finally {
+      clearTimeout(patience)
+      notification.withdraw('export')
+    }
+  }
+
+  async #build(options: ExportOptions): Promise<void> {
+    const { type } = options
     if (type === 'styledHtml') await this.#exportPage(options)
     else if (type === 'pdf') await this.#exportPdf(options)
     else if (type === 'print') await this.#print(options)
@@ -116,6 +129,19 @@ export class ExportRoad {
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error && error.message) || t('editor.export.error')
+
+/** It stays until the document is on its way. */
+function tellWork(type: ExportOptions['type'], filename = ''): void {
+  const label = EXPORT_FORMATS.find((format) => format.type === type)?.labelKey ?? 'menu.file.print'
+  const notice = {
+    topic: 'export',
+    type: 'info',
+    title: `${t(label)} …`,
+    message: escapeHTML(filename),
+    time: 0,
+  } as const
+  notification.notify(notice).catch(() => {})
+}
 
 /** The document goes out all the same. */
 function tellMissing(paths: string[]): void {
