@@ -200,14 +200,14 @@ it('a format around thousands of others is drawn in part', async () => {
 const KEYS = ['x', 'y ', '*', '{Backspace}', '{Delete}', '{ArrowUp}', '{ArrowDown}', '{ArrowLeft}', '{Home}', '{End}']
 const FAR_KEYS = ['{PageUp}', '{PageDown}', '{Control>}{End}{/Control}', '{Control>}{Home}{/Control}']
 
-it.each([1, 2, 3])(
+it.each([1, 2, 3, 4, 5, 6])(
   'whatever is done in a long paragraph leaves it as its text says (%i)',
   async (seed) => {
     drawInParts()
     const editor = mountLong(seed, 1200)
     const { below, pick } = choices(seed)
     const done: string[] = []
-    for (let step = 0; step < 80; step++) {
+    for (let step = 0; step < 40; step++) {
       const text = pick(editor.vorna.editor.scrollPage?.drawnContents() ?? [])
       const kind = below(16)
       if (kind === 0) {

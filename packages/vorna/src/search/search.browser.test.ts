@@ -93,13 +93,18 @@ test('the caret stays with its words while others before them are replaced', () 
   expect(editor.marked()).toBe('a horse, a horse and a d|og, a horse')
 })
 
-test('thousands of matches around the caret are replaced at once', () => {
-  const editor = mount(`${'word some text '.repeat(20_000)}e|nd`)
-  editor.vorna.search('word')
-  const start = performance.now()
-  editor.vorna.replace('w', { isSingle: false })
-  expect(performance.now() - start).toBeLessThan(4000)
-  expect(editor.markdown).toBe(`${'w some text '.repeat(20_000)}end\n`)
+test('thousands of matches around the caret take no longer each than a few do', () => {
+  const timeOf = (count: number) => {
+    const editor = mount(`${'word some text '.repeat(count)}e|nd`)
+    editor.vorna.search('word')
+    const start = performance.now()
+    editor.vorna.replace('w', { isSingle: false })
+    const time = performance.now() - start
+    expect(editor.markdown).toBe(`${'w some text '.repeat(count)}end\n`)
+    return time
+  }
+  const few = Array.from({ length: 10 }, () => timeOf(2000))
+  expect(timeOf(20_000)).toBeLessThan(5 * few.reduce((sum, time) => sum + time))
 })
 
 test('finds and replaces in a long document, far from the window too', () => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
-import { hover, type IPoint, middleOf, mouse, pointOf } from '../../test/support/mouse'
+import { click, hover, type IPoint, middleOf, mouse, pointOf } from '../../test/support/mouse'
 import { Vorna } from '..'
 import { ParagraphFrontButton } from './paragraphFrontButton'
 import { canTurnIntoMenu, ParagraphFrontMenu } from './paragraphFrontMenu'
@@ -93,9 +93,7 @@ describe('a dragged block', () => {
 
 describe('the menu of a block', () => {
   async function choose(editor: TestEditor, offset: number, item: string) {
-    const handle = await showHandle(editor, offset)
-    await mouse('press', handle)
-    await mouse('release', handle)
+    await click(await showHandle(editor, offset))
     await expect.poll(() => find('.vn-front-menu ul')?.getBoundingClientRect().top).toBeGreaterThan(0)
     await userEvent.click(find(`.vn-front-menu ${item}`)!)
   }
@@ -124,9 +122,7 @@ describe('the menu of a block', () => {
     const { scrollPage } = editor.vorna.editor
     expect(scrollPage?.map((block) => canTurnIntoMenu(block).length)).toEqual([11, 7, 3, 0])
     editor.vorna.setSuggestMode('ab')
-    const handle = await showHandle(editor, 0)
-    await mouse('press', handle)
-    await mouse('release', handle)
+    await click(await showHandle(editor, 0))
     await pause(50)
     expect(editor.vorna.ui.shownFloat.size).toBe(0)
   })

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { mount, type TestEditor, unmountAll } from '../../test/support/editor'
-import { hover, type IPoint, middleOf, mouse } from '../../test/support/mouse'
+import { click, hover, type IPoint, middleOf, mouse } from '../../test/support/mouse'
 import { Vorna } from '..'
 import { ParagraphQuickInsertMenu } from './paragraphQuickInsertMenu'
 import { TableColumnToolbar } from './tableColumnToolbar'
@@ -226,15 +226,8 @@ describe('a dragged row or column', () => {
     const choose = async (row: number, index: number) => {
       await hover(beside(cellAt(row, 1), 'right'))
       await expect.poll(() => isShown('.vn-table-drag-bar')).toBe(true)
-      const grip = middleOf(find('.vn-table-drag-bar'))
-      // On a busy machine a press can last long enough to begin a drag.
-      const press = async () => {
-        await mouse('press', grip)
-        await mouse('release', grip)
-        await pause(100)
-        return isShown('.vn-table-bar-tools .item')
-      }
-      await expect.poll(press, { interval: 400 }).toBe(true)
+      await click(middleOf(find('.vn-table-drag-bar')))
+      await expect.poll(() => isShown('.vn-table-bar-tools .item')).toBe(true)
       // Its words have room: they do not scroll.
       const menu = find('.vn-table-bar-tools.vn-float-container')
       await expect.poll(() => menu.clientHeight).toBe(menu.offsetHeight)

@@ -22,6 +22,9 @@ export async function mouse(step: 'press' | 'move' | 'release', { x, y }: IPoint
   await nextFrame()
 }
 
+/** Nobody waits between the two: on a busy machine a press would become a hold. */
+export const click = (point: IPoint) => Promise.all([mouse('press', point), mouse('release', point)])
+
 export const hover = (point: IPoint) => mouse('move', point, false)
 
 /** A point inside an element, from its upper left corner. */

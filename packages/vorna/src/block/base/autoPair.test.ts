@@ -128,11 +128,12 @@ it('takes no longer than a moment in a long run of markers', () => {
     const context = { options, isFormat: true, isLiteral: false }
     return pairInput({ ...input, text: head + typed + tail, caret: head.length + 1 }, context).text.length
   }
-  const start = performance.now()
+  const start = process.cpuUsage()
   expect(type('~'.repeat(80_000), 'x')).toBe(80_001)
   expect(type('!['.repeat(40_000), '(')).toBe(80_002)
   expect(closesAt(`${'('.repeat(10_000)}a${')'.repeat(10_000)}`, 10_001)).toBe(true)
-  expect(performance.now() - start).toBeLessThan(1000)
+  // Of work, in microseconds: other programs can take any time between.
+  expect(process.cpuUsage(start).user).toBeLessThan(1_000_000)
 }, 60_000)
 
 describe('deleted pairs', () => {
