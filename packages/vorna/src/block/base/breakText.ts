@@ -70,6 +70,9 @@ function behindAuthorTag(content: Format, offset: number): number {
   return mark ? span(mark).end : offset
 }
 
+/** A line break with what makes it a hard one. */
+const BREAK_AT_END = /(?: +|(?<!\\)\\)?\n$/
+
 /**
  * The texts around the selection. The break between blocks stands for a line break before it. One behind it ends the new
  * line, which whoever breaks a text at the end of a line is about to write: without it the next line would go on there.
@@ -77,7 +80,7 @@ function behindAuthorTag(content: Format, offset: number): number {
 export function splitText(content: Format, { start, end }: Pick<IContentCursor, 'start' | 'end'>): [string, string] {
   const before = content.textBetween(0, behindAuthorTag(content, start.offset))
   const after = content.textBetween(behindAuthorTag(content, end.offset), content.text.length)
-  return [before.replace(/ *\n$/, ''), after === '\n' ? '' : after]
+  return [before.replace(BREAK_AT_END, ''), after === '\n' ? '' : after]
 }
 
 /** Text of the next block joins that of a content: equal formats that meet become one. Gives the place where they do. */
@@ -96,6 +99,7 @@ export function splitParagraph(content: Format) {
   const block = content.parent
   if (!cursor || !block) return
   content.markInput('insertParagraph', '\n')
+  const [partedBreak = ''] = BREAK_AT_END.exec(content.text.slice(0, cursor.start.offset)) ?? []
   const [before, after] = splitText(content, cursor)
   const paragraph = createBlock(content.vorna, { name: 'paragraph', text: after })
   content.text = before
@@ -103,6 +107,8 @@ export function splitParagraph(content: Format) {
   block.parent?.insertAfter(paragraph, block)
   loosenAround(paragraph)
   placeCursorIn(paragraph)
+  const { anchorBlock: next } = content.selection
+  if (next && isFormat(next)) next.partedBreak = partedBreak
   content.checkInlineUpdate()
 }
 

@@ -56,6 +56,8 @@ export abstract class Format extends Content {
   isContinued = false
   /** Shift+Enter has made room for it between two lines of a paragraph. */
   isOpenedLine = false
+  /** The line break that Enter has put it in the place of: Backspace brings it back. */
+  partedBreak = ''
   /** Those that the caret stands in. */
   private _typedFormats: TypedFormats | null = null
   /** The text as a typed character was given its partner in it, until something else changes it. */
@@ -130,6 +132,7 @@ export abstract class Format extends Content {
     this.ignoresNextSpace = false
     this.isContinued = false
     this.isOpenedLine = false
+    this.partedBreak = ''
     if (!this._dropTypedFormats() && this.checkNeedRender()) this.update()
   }
 
@@ -201,7 +204,7 @@ export abstract class Format extends Content {
     if (!cursor || event.defaultPrevented) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
     if (inputType !== 'insertText' || !data) return
-    if (data.trim() && this._goOn()) {
+    if (data.trim() && (this._goOn() || this._makeRoom(data))) {
       event.preventDefault()
       return this._type(data, this.getCursor()?.start.offset ?? 0)
     }
@@ -514,6 +517,13 @@ export abstract class Format extends Content {
     if (!left) return true
     this.write(left.text, left.offset)
     return true
+  }
+
+  /** Whether the formats that were begun needed other markers for what is typed first. */
+  private _makeRoom(typed: string): boolean {
+    const room = this.vorna.suggestInitials ? null : this._typedFormats?.makeRoom(this.text, typed)
+    if (room) this.vorna.editor.history.inNewestStep(() => this.write(room.text, room.offset))
+    return Boolean(room)
   }
 
   /** Their last letter goes. They stay for what is typed next, as if a command had begun them, the outermost first. */

@@ -17,6 +17,9 @@ test.each([
   ['a <strong><em> b<strong>c', 'a  ***b***c|'],
   ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
   ['- a <inline_code>b <inline_code>c', '- a `b` c|'],
+  // Beside a letter, stars do not hold signs.
+  ['file<strong>(s)<strong> x', 'file<strong>(s)</strong> x|'],
+  ['a<strong><em>!<em>b<strong>c', 'a<strong><em>!</em>b</strong>c|'],
   // The caret has been elsewhere: the format goes, and empty ones go by themselves.
   ['a <strong>b{ArrowLeft}{ArrowRight}<strong>c', 'a bc|'],
   ['ab<del><em>{ArrowLeft}c', 'abc|'],

@@ -1,6 +1,8 @@
 import type { IInlineToken, IRange } from '../../types'
 import { syntaxOf } from './formatText'
+import { newFormat } from './textPieces'
 import type { ICaretInText } from './typedText'
+import { isFlanking } from './writePieces'
 
 interface ITypedFormat {
   type: string
@@ -33,6 +35,36 @@ export class TypedFormats {
   /** Whether nothing stands between the markers of the innermost format, wherever the caret is. */
   isEmpty(text: string): boolean {
     return emptyMarkers(text, this._open.at(-1)) !== null
+  }
+
+  /** Tags take the place of empty markers that would not be read: of "file**(s)**" other programs show the stars. */
+  makeRoom(text: string, typed: string): ICaretInText | null {
+    const last = this._open.at(-1)
+    const markers = emptyMarkers(text, last)
+    if (!last || !markers) return null
+    const { start } = last
+    const end = start + typed.length
+    let [before, after] = [text.slice(0, start), text.slice(start)]
+    const opening = { start: markers.start, end: start, isClosing: false }
+    const closing = { start: end, end: markers.end + typed.length, isClosing: true }
+    if ([opening, closing].every((marker) => isFlanking(before + typed + after, marker))) return null
+
+    const isAround = (format: ITypedFormat) => before.endsWith(format.opening) && after.startsWith(format.closing)
+    const begun: ITypedFormat[] = []
+    for (let format = this._open.at(-1); format && isAround(format); format = this._open.at(-1)) {
+      before = before.slice(0, before.length - format.opening.length)
+      after = after.slice(format.closing.length)
+      begun.unshift(format)
+      this._open.pop()
+    }
+    for (const { type, opening, closing } of begun) {
+      const markers = [opening, closing] as const
+      const [open, close] = newFormat(type, ...markers).forms.find(([open]) => open.startsWith('<')) ?? markers
+      before += open
+      after = close + after
+      this._open.push({ type, opening: open, closing: close, start: before.length })
+    }
+    return { text: before + after, offset: before.length }
   }
 
   get hasAddress(): boolean {

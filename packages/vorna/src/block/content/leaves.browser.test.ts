@@ -32,6 +32,8 @@ describe('paragraphs', () => {
     ['one|\ntwo\nthree', '{Shift>}{Enter}{/Shift}new', 'one\nnew|\ntwo\nthree'],
     ['one|  \ntwo', '{Shift>}{Enter}{/Shift}new', 'one  \nnew|  \ntwo'],
     ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
+    ['one\n|two', '{Enter}{Backspace}', 'one\n|two'],
+    ['one\\\n|two', '{Enter}', 'one\n\n|two'],
     ['- a\n- |b\n- c', '{Enter}{Backspace}', '- a\n- |b\n- c'],
     // A quotation mark that was there already is text.
     ['"I was born.|"', '{Enter}x', '"I was born.\n\nx|"'],

@@ -176,6 +176,7 @@ export class ParagraphContent extends Format {
       previous.setCursor(previous.text.length, previous.text.length, true)
       return
     }
+    previous.text += this.partedBreak
     const offset = joinNext(previous, this)
     removeWithEmptyContainers(paragraph)
     previous.setCursor(offset, offset, true)
