@@ -143,7 +143,7 @@ export function insertLineBreak(content: Format, event: Event) {
 }
 
 function markOpenedLine({ selection: { anchorBlock: line } }: Format) {
-  if (line && isFormat(line)) line.isOpenedLine = true
+  if (line && isFormat(line)) Object.assign(line, { isOpenedLine: true, partedBreak: '' })
 }
 
 /** A line that has lost its words ends the paragraph for every reader, and stands alone until others come. */

@@ -33,6 +33,7 @@ import { emptied, TypedFormats } from './typedFormats'
 import {
   cutsThing,
   goOnAtEdge,
+  type ICaretInText,
   type ITyped,
   type ITypedAtEdge,
   roomFor,
@@ -519,9 +520,13 @@ export abstract class Format extends Content {
     return true
   }
 
-  /** Whether the formats that were begun needed other markers for what is typed first. */
+  /** Whether the formats that were begun had to stand otherwise for what is typed first. */
   private _makeRoom(typed: string): boolean {
-    const room = this.vorna.suggestInitials ? null : this._typedFormats?.makeRoom(this.text, typed)
+    const goOn = (place: ICaretInText) => {
+      const goneOn = this._atEdge && goOnAtEdge(this._atEdge, place)
+      return goneOn && withTyped(goneOn)
+    }
+    const room = this.vorna.suggestInitials ? null : this._typedFormats?.makeRoom(this.text, typed, goOn)
     if (room) this.vorna.editor.history.inNewestStep(() => this.write(room.text, room.offset))
     return Boolean(room)
   }

@@ -17,6 +17,7 @@ test.each([
   ['a <strong><em> b<strong>c', 'a  ***b***c|'],
   ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
   ['- a <inline_code>b <inline_code>c', '- a `b` c|'],
+  ['a <strong>b <em>c<em> d<strong>e', 'a **b *c* d**e|'],
   // Beside a letter, stars do not hold signs.
   ['file<strong>(s)<strong> x', 'file<strong>(s)</strong> x|'],
   ['a<strong><em>!<em>b<strong>c', 'a<strong><em>!</em>b</strong>c|'],

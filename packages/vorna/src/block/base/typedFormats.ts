@@ -37,32 +37,40 @@ export class TypedFormats {
     return emptyMarkers(text, this._open.at(-1)) !== null
   }
 
-  /** Tags take the place of empty markers that would not be read: of "file**(s)**" other programs show the stars. */
-  makeRoom(text: string, typed: string): ICaretInText | null {
+  /**
+   * Where empty markers hold what is typed first: among the words that go on there, and as tags if others would not be
+   * read. Of "file**(s)**" other programs show the stars.
+   */
+  makeRoom(text: string, typed: string, goOn: (place: ICaretInText) => ICaretInText | null): ICaretInText | null {
     const last = this._open.at(-1)
     const markers = emptyMarkers(text, last)
     if (!last || !markers) return null
     const { start } = last
     const end = start + typed.length
     let [before, after] = [text.slice(0, start), text.slice(start)]
-    const opening = { start: markers.start, end: start, isClosing: false }
-    const closing = { start: end, end: markers.end + typed.length, isClosing: true }
-    if ([opening, closing].every((marker) => isFlanking(before + typed + after, marker))) return null
+    const isRead = [
+      { start: markers.start, end: start, isClosing: false },
+      { start: end, end: markers.end + typed.length, isClosing: true },
+    ].every((marker) => isFlanking(before + typed + after, marker))
 
-    const isAround = (format: ITypedFormat) => before.endsWith(format.opening) && after.startsWith(format.closing)
-    const begun: ITypedFormat[] = []
-    for (let format = this._open.at(-1); format && isAround(format); format = this._open.at(-1)) {
-      before = before.slice(0, before.length - format.opening.length)
-      after = after.slice(format.closing.length)
-      begun.unshift(format)
-      this._open.pop()
-    }
-    for (const { type, opening, closing } of begun) {
-      const markers = [opening, closing] as const
-      const [open, close] = newFormat(type, ...markers).forms.find(([open]) => open.startsWith('<')) ?? markers
-      before += open
-      after = close + after
-      this._open.push({ type, opening: open, closing: close, start: before.length })
+    const isAround = ({ opening, closing }: ITypedFormat) => before.endsWith(opening) && after.startsWith(closing)
+    const begun = this._open.slice(
+      this._open.findLastIndex((format) => {
+        if (!isAround(format)) return true
+        before = before.slice(0, before.length - format.opening.length)
+        after = after.slice(format.closing.length)
+        return false
+      }) + 1,
+    )
+    const outer = goOn({ text: before + after, offset: before.length })
+    if (isRead && !outer) return null
+    if (outer) [before, after] = [outer.text.slice(0, outer.offset), outer.text.slice(outer.offset)]
+    for (const format of begun) {
+      const tags = newFormat(format.type, format.opening, format.closing).forms.find(([open]) => open.startsWith('<'))
+      if (tags && !isRead) [format.opening, format.closing] = tags
+      before += format.opening
+      after = format.closing + after
+      format.start = before.length
     }
     return { text: before + after, offset: before.length }
   }
