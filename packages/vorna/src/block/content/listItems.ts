@@ -88,6 +88,18 @@ export function findTypedBreak(paragraph: Parent): { item: Parent; text: string 
   return found && marks.length > 2 ? { item: found, text: marks.join(' ') } : null
 }
 
+/** What begins a block, though not behind a task's box. */
+const MARKER_REG = /^ {0,3}(?:\d{1,9}(?=[.)]\s)|(?=#{1,6}\s|>|[*+-]\s))/
+
+/** The words of a task stay words without the box. */
+export function leaveBox(item: TreeNode) {
+  const words = item.is('task-list-item') ? item.firstContentInDescendant() : null
+  if (!words?.is('paragraph.content') || !MARKER_REG.test(words.text)) return
+  const cursor = words.getCursor()
+  words.text = words.text.replace(MARKER_REG, '$&\\')
+  if (cursor) words.setCursor(cursor.start.offset + 1, cursor.end.offset + 1, true)
+}
+
 /** Backspace at the start of an item: its blocks join the item before it, or leave the list in front of it. */
 export function liftItem(item: Parent) {
   const list = item.parent
@@ -99,10 +111,12 @@ export function liftItem(item: Parent) {
       prev.remove()
       return
     }
+    leaveBox(item)
     item.remove()
     insertBlocks(childrenOf(item), prev, null)
     return
   }
+  leaveBox(item)
   const { parent: container } = list
   const reference = item.isOnlyChild() ? list.next : list
   if (reference === list) item.remove()

@@ -35,6 +35,8 @@ describe('Backspace at the start', () => {
     ['- a\n\n- b\n\n  |c', '{Backspace}', '- a\n\n- b|c'],
     ['- a\n  - |b', '{Backspace}', '- a\n\n  |b'],
     ['- a\n- b|\n- c', '{Enter}{Backspace}{Backspace}', '- a\n- b|\n- c'],
+    // Behind a task's box a marker is text.
+    ['- [ ] a\n- [ ] |- b', '{Backspace}', '- [ ] a\n\n  |\\- b'],
     ['- |a\n\n  - b\n\n- c', '{Backspace}', '|a\n\n- b\n\n- c'],
     ['- [x] |a\n- [ ] b', '{Backspace}', '|a\n\n- [ ] b'],
     // Lists that the last paragraph between them kept apart become one.

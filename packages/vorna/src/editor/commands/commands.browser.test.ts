@@ -39,6 +39,7 @@ const paragraph: Array<[word: string, before: string, after: string]> = [
   ['ul-bullet', '- a\n  - b|\n- c', 'a\n\nb|\n\nc'],
   ['ol-order', '- a\n- b\n- c|', '1. a\n2. b\n3. c|'],
   ['ul-task', '1. a|\n2. b', '- [ ] a|\n- [ ] b'],
+  ['ul-bullet', '- [ ] 1. a|', '- 1\\. a|'],
   ['ol-order', '1. a\n   - b|', 'a\n\n- b|'],
   ['loose-list-item', '- a\n- b|', '- a\n\n- b|'],
   ['loose-list-item', '- a\n\n- b|', '- a\n- b|'],

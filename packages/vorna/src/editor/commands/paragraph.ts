@@ -11,6 +11,7 @@ import {
 } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
+import { leaveBox } from '../../block/content/listItems'
 import { OFFERED_BLOCKS, offeredAs } from '../../block/kinds'
 import { createBlock } from '../../block/registry'
 import {
@@ -209,6 +210,7 @@ function convertList(vorna: Vorna, list: ListBlock, label: string) {
   const created = newListState(label, vorna)
   if (!created || !('meta' in created) || list.blockName === label) return
   const isTask = label === 'task-list'
+  for (const item of list.children) leaveBox(item)
   const children = list
     .getState()
     .children.map(({ children }) =>
