@@ -12,10 +12,13 @@ export interface IEditedCode {
 /** From a place before the text the browser would search at its first character. */
 const lineStart = (text: string, offset: number) => (offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0)
 
-/** What one more level of a code is indented by: as its lines are, else by as many blanks as the user likes. */
+/**
+ * What one more level of a code is indented by: as its lines are, else by as many blanks as the user likes. More than
+ * four are several levels, as after the second of three tabs.
+ */
 export function indentStep(text: string, tabSize: number): string {
   if (/^\t/m.test(text)) return '\t'
-  const indents = text.match(/^ {2,}(?=\S)/gm) ?? []
+  const indents = text.match(/^ {2,4}(?=\S)/gm) ?? []
   return indents.reduce(
     (least, indent) => (indent.length < least.length ? indent : least),
     indents[0] ?? ' '.repeat(tabSize),

@@ -17,6 +17,7 @@ describe('paragraphs', () => {
     ['[l]: /a|b\n\n[l]', '{Shift>}{Enter}{/Shift}', '[l]: /a\n\n|b\n\n[l]'],
     ['[l]: /a|b\n\n[l]', '{Enter}', '[l]: /a\n\n|b\n\n[l]'],
     ['a|b', '{Tab}', 'a    |b'],
+    ['```\n|a\n```', '{Tab}{Tab}{Tab}{Tab}', `\`\`\`\n${' '.repeat(16)}|a\n\`\`\``],
     ['**|a** b', '{Tab}', '**|a** b'],
     ['a\n\n|b', '{Backspace}', 'a|b'],
     ['|a', '{Backspace}', '|a'],
