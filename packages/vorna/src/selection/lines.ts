@@ -171,7 +171,10 @@ export function placeOn({ parts, start, end }: ILine, x: number, isRTL: boolean)
   const nearest = (shown: readonly Shown[]) =>
     shown.reduce<Shown | undefined>((best, one) => (best && distance(best) <= distance(one) ? best : one), undefined)
   const part = nearest(parts) as IPart | undefined
-  if (!part || distance(part) > 0) return part && x < part.rect.left !== isRTL ? start : end
+  if (!part) return end
+  const isBefore = x < part.rect.left
+  // Between two parts, as in the margins of code, it is the letter beside.
+  if (parts.every(({ rect }) => (isBefore ? x < rect.left : x > rect.right))) return isBefore !== isRTL ? start : end
   const { letters } = part
   const letter = letters ? (nearest(lettersOf(part, letters)) ?? part) : part
   const isBehind = x > letter.rect.left + letter.rect.width / 2

@@ -118,3 +118,20 @@ it('what is typed over a drag stands in the place of what was marked', async () 
     editor.destroy()
   }
 })
+
+it('a click into the margin of code leads to the letter beside it, whatever else the line holds', async () => {
+  for (const [side, expected] of [
+    ['left', 'one xcode two'],
+    ['right', 'one codex two'],
+  ] as const) {
+    const editor = mount('one `code` two‸', { caret: '‸' })
+    const code = editor.vorna.domNode.querySelector('code')?.getBoundingClientRect() ?? new DOMRect()
+    const at = { x: code[side] + (side === 'left' ? 1 : -1), y: code.top + code.height / 2 }
+    await mouse('press', at)
+    await mouse('release', at)
+    await nextFrame()
+    await editor.press('x')
+    expect(editor.vorna.getMarkdown().replaceAll('`', '').trim(), side).toBe(expected)
+    editor.destroy()
+  }
+})
