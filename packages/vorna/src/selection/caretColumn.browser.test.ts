@@ -20,6 +20,16 @@ it.each([
   ['over a shorter text', 'abcdefgh\n\nabcdef|gh\n\nab\n\nabcdefgh', '{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}'],
   ['over syntax that shows at the caret', 'a **b** c d e|f\n\n**a** *b* c d e f', '{ArrowDown}{ArrowUp}'],
   ['from the end of the last text', 'one\n\ntwo\n\nthree and more|', '{ArrowUp}{ArrowUp}{ArrowDown}{ArrowDown}'],
+  [
+    'over a shorter line of code',
+    '```\nabcd|ef\na\n\nabcdef\n```',
+    '{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}{ArrowUp}',
+  ],
+  [
+    'over code',
+    'abcdefgh|i\n\n```\na\nabcdefghi\n```\n\nabcdefghi',
+    '{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}{ArrowUp}',
+  ],
   ['from an empty text', 'one\n\n- two\n- |', '{ArrowUp}{ArrowDown}'],
   ['from the start of a text', 'abc\n\n|def\n\nghi', '{ArrowUp}{ArrowDown}{ArrowDown}{ArrowUp}'],
   [
@@ -35,6 +45,7 @@ it.each([
 
 it.each([
   ['a| link<br/>:smile:  \nb', '{ArrowDown}x', 'a link<br/>:smile:x|  \nb'],
+  ['|a\n\n**b** c', '{ArrowDown}x', 'a\n\nx|**b** c'],
   ['one<br/>two wo|rds', '{ArrowUp}x', 'onex|<br/>two words'],
   [
     'abo|ve\n\nit {>>AB: one two\nthree four<<} below',
@@ -80,10 +91,13 @@ it('from the start of a line behind a break Up leads to the line before it', asy
   expect(editor.marked()).toBe('above\n\none\n|two  \nthree')
 })
 
-it('from a selection Up goes on in the column where that starts', async () => {
-  const editor = mount('abcdefgh\n\nabcdefgh\n\nab|cdef|gh')
-  await editor.press('{ArrowUp}{ArrowUp}')
-  expect(editor.marked()).toBe('ab|cdefgh\n\nabcdefgh\n\nabcdefgh')
+it.each([
+  ['{Shift>}{ArrowRight}{/Shift}{ArrowUp}{ArrowUp}', 'abc|defgh\n\nabcdefgh\n\nabcdefgh'],
+  ['{Shift>}{ArrowLeft}{/Shift}{ArrowUp}{ArrowUp}', 'a|bcdefgh\n\nabcdefgh\n\nabcdefgh'],
+])('from a selection Up goes on in the column where that was drawn to: %s', async (keys, after) => {
+  const editor = mount('abcdefgh\n\nabcdefgh\n\nab|cdefgh')
+  await editor.press(keys)
+  expect(editor.marked()).toBe(after)
 })
 
 it.each([0.5, 0.875, 2])('takes one line after another in a window that is zoomed: %f', async (zoom) => {

@@ -1,8 +1,11 @@
 import type { Content } from '../block/base/content'
-import type { Format } from '../block/base/format'
+import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { getCursorCoords } from './dom'
 import { chooseLine, type ILine, lineAt, placeOn } from './lines'
+
+/** Pixels that a caret may stand beside its column without being somewhere else. */
+const TOLERANCE = 1
 
 /**
  * The column that Up and Down keep, over shorter lines and from block to block. The page knows one too, but
@@ -37,9 +40,15 @@ export class CaretColumn {
   }
 
   private _here(): number {
-    // From what is selected the page goes on where that starts.
-    const isCaret = document.getSelection()?.isCollapsed === true
-    return (getCursorCoords(isCaret && !this._isAtLineEnd)?.left ?? this._left) - this._left
+    const { isCollapsed = true, direction } = this._vorna.getSelection() ?? {}
+    const isBehind = isCollapsed ? !this._isAtLineEnd : direction === SelectionDirection.FORWARD
+    const { left, right } = getCursorCoords(isBehind) ?? { left: this._left, right: this._left }
+    return (isBehind && !isCollapsed ? right : left) - this._left
+  }
+
+  /** Whether the caret stands beside its column, on a shorter line. */
+  get hasStrayed(): boolean {
+    return this._x !== null && Math.abs(this._here() - this._x) > TOLERANCE
   }
 
   /** Where a page key, which looks for its line itself, finds the column. */
@@ -56,14 +65,14 @@ export class CaretColumn {
   }
 
   /** To the line above or below. False where the text ends. */
-  step(content: Format, offset: number, isUp: boolean): boolean {
+  step(content: Content, offset: number, isUp: boolean): boolean {
     const x = this._left + (this._x ?? this._here())
     // What shows at the caret hides when that leaves, and moves the lines.
     const isOpen = content.checkNeedRender()
     if (isOpen) content.update()
     const line = lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd }, isUp ? -1 : 1)
     if (!line) return false
-    const place = placeOn(line, x, content.isRTL)
+    const place = placeInColumn(line, x, content)
     const end = { offset: place }
     content.follow({ anchor: end, focus: end }, isOpen || content.checkNeedRender({ start: end, end }))
     this.standAt(content, place === line.end && place !== line.start)
@@ -86,8 +95,14 @@ export class CaretColumn {
     content.scrollPage?.reveal(content)
     const line = lineAt(content, { offset: isAbove ? content.text.length : 0 })
     // The marker of an empty heading is not hidden.
-    return line && Math.max(placeOn(line, this._left + this._x, content.isRTL), content.wordsOffset)
+    return line && Math.max(placeInColumn(line, this._left + this._x, content), content.wordsOffset)
   }
+}
+
+/** Who comes to the start of a line writes before its first format, as behind Home. */
+function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
+  const place = placeOn(line, x, isRTL)
+  return place === line.parts[0]?.start ? line.start : place
 }
 
 const isVertical = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent) =>

@@ -2,6 +2,7 @@
  * Arrows to the side, Home and End in formatted text. Among letters the page moves the caret, and only the page can put it
  * at the end of a line that wraps. But it knows nothing of what is hidden, and stops in pictures and previews.
  */
+import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { isOsx } from '../config'
 import { revealCaret } from './revealCaret'
@@ -58,7 +59,7 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
 }
 
 /** Up and Down of a caret. False when the key is none of these. */
-export function stepLine(content: Format, event: KeyboardEvent): boolean {
+export function stepLine(content: Content, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
   const cursor = isVertical && !shiftKey && !altKey && !ctrlKey && !metaKey ? content.getCursor() : null

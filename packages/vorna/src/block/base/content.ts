@@ -197,6 +197,16 @@ export abstract class Content extends TreeNode {
     return false
   }
 
+  /** Whether syntax shows, or would show, at a caret. */
+  checkNeedRender(_cursor?: IRenderCursor | null): boolean {
+    return false
+  }
+
+  /** Commits a caret that was moved. */
+  follow({ anchor, focus }: { anchor: ICaretOffset; focus: ICaretOffset }, needRender: boolean) {
+    this.setCursor(anchor.offset, focus.offset, needRender)
+  }
+
   /** Renders the element from the text. Does nothing before the content is drawn. */
   update(_cursor?: IRenderCursor, _highlights: IHighlight[] = []) {
     if (!this.isDrawn) return

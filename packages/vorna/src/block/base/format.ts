@@ -115,8 +115,8 @@ export abstract class Format extends Content {
     return differing(before) !== differing(now)
   }
 
-  /** Whether syntax shows, or would show, at a caret; at the last one that was set by default. */
-  checkNeedRender(cursor: Caret | null = this.selection): boolean {
+  /** At the last one that was set by default. */
+  override checkNeedRender(cursor: Caret | null = this.selection): boolean {
     const start = cursor?.start ?? cursor?.anchor
     const end = cursor?.end ?? cursor?.focus
     if (!start || !end) return false
@@ -453,7 +453,7 @@ export abstract class Format extends Content {
   }
 
   /** Commits a caret that was moved from where something was typed. */
-  follow(cursor: { anchor: ICaretOffset; focus: ICaretOffset }, needRender: boolean) {
+  override follow(cursor: { anchor: ICaretOffset; focus: ICaretOffset }, needRender: boolean) {
     const gone = this._abandonTypedFormats()
     const [anchor, focus] = [cursor.anchor, cursor.focus].map(({ offset }) =>
       gone && offset > gone.start ? Math.max(gone.start, offset - gone.end + gone.start) : offset,
