@@ -45,6 +45,7 @@ it.each([
 
 it.each([
   ['a| link<br/>:smile:  \nb', '{ArrowDown}x', 'a link<br/>:smile:x|  \nb'],
+  ['# on|e', '{ArrowUp}x', '# x|one'],
   ['|a\n\n**b** c', '{ArrowDown}x', 'a\n\nx|**b** c'],
   ['one<br/>two wo|rds', '{ArrowUp}x', 'onex|<br/>two words'],
   [

@@ -414,8 +414,9 @@ export abstract class Content extends TreeNode {
       this.update()
       if (place === null) target.enterWords(isUp)
       else target.setCursor(place, place, true)
-    } else if (isUp && !openAbove(this.previousContentInContext() ?? this) && offset > 0) {
-      this.setCursor(0, 0, true)
+    } else if (isUp && !openAbove(this.previousContentInContext() ?? this) && offset > this.wordsOffset) {
+      const start = { offset: this.wordsOffset }
+      this.follow({ anchor: start, focus: start }, true)
     }
   }
 
