@@ -5,6 +5,7 @@
  * read between two places.
  */
 import { deletedLength } from '../block/base/breakText'
+import { isEmptyAnchor } from '../block/base/changeText'
 import type { Content } from '../block/base/content'
 import { isBreakTag, isImage, syntaxOf, tokensAround } from '../block/base/formatText'
 import { characterOf } from '../inlineRenderer/rules'
@@ -53,6 +54,7 @@ function coveredBy(token: IInlineToken, text: string, by: SeenBy): ISeen[] {
       return coverAll(token, characterOf(token.escapeCharacter) ?? THING)
     case 'html_tag':
       if (token.tag.toLowerCase() === 'br') return coverAll(token, '\n')
+      if (by === 'words' && isEmptyAnchor(token)) return coverAll(token, '')
       return token.tag.toLowerCase() === 'ruby' || !token.children?.length
         ? coverAll(token, THING)
         : hide(syntaxOf(token))

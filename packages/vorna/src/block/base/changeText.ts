@@ -90,6 +90,10 @@ function besideNotes(tokens: readonly IInlineToken[], { start, end }: IRange): I
 /** Whether a tag names its place for links. */
 export const isAnchor = (tag: string) => /^<\w+\s(?:.*\s)?(?:id|name)\s*=/is.test(tag)
 
+/** Links lead to it, and nobody sees it. */
+export const isEmptyAnchor = (token: IInlineToken) =>
+  token.type === 'html_tag' && !token.children?.length && isAnchor(token.openTag)
+
 const WORDS = /^[\p{L}\p{M}\p{N} ]*$/u
 
 export function changeText(

@@ -45,6 +45,7 @@ describe('a link without words waits for others while the caret is in it, and go
     ['a <a href="c.org">b|</a> d', '{Backspace}{ArrowLeft}', 'a | d'],
     ['a <a name="c">b|</a> d', '{Backspace}{End}', 'a <a name="c"></a> d|'],
     ['a <a name="c">word|</a> d', '{Control>}{Backspace}{/Control}{End}', 'a <a name="c"></a> d|'],
+    ['a| <a name="c"></a>b d', '{Control>}{Delete}{/Control}{End}', 'a<a name="c"></a> d|'],
     ['a [b|] d\n\n[b]: /u', '{Backspace}x', 'a [x|][b] d\n\n[b]: /u'],
     ['a [b|] d\n\n[b]: /u', '{Backspace}{End}', 'a  d|\n\n[b]: /u'],
     ['a\n[**b|**](c.org)\nd', '{Backspace}{ArrowUp}{Home}', '|a\nd'],

@@ -23,7 +23,7 @@ import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { closeOpenedLine, deleteForward, insertLineBreak, openEmptiedLine, splitParagraph } from './breakText'
-import { changeText, copyOf, cutsFormat, type IChangeOptions, partOf } from './changeText'
+import { changeText, copyOf, cutsFormat, type IChangeOptions, isEmptyAnchor, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, isImage, tokensAround, touching } from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
@@ -368,7 +368,10 @@ export abstract class Format extends Content {
       const removed = text.slice(range.start, range.end)
       return void this._suggestRegion({ at: range.start, removed, inserted: '', by: 'word' }, inputType)
     }
-    this.replace(range, '')
+    const anchors = tokensAround(this.inlineRenderer.tokensOf(this), range.start, range.end).filter(
+      (token) => isEmptyAnchor(token) && range.start <= token.range.start && token.range.end <= range.end,
+    )
+    this.replace(range, anchors.map(({ raw }) => raw).join(''))
   }
 
   /** The page would leave half of a format behind, or a picture. */
