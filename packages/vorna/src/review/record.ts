@@ -47,7 +47,7 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
   const before = resolveAllCritics(old, 'reject', 'all', tokens)
   const tag = `{>>${initials}<<}`
 
-  for (const { text, place } of ways()) {
+  for (const { text, place } of asOne(ways(), tag)) {
     const marked = read(text)
     const cuts = cutsOf(marked, 'accept')
     const isSound =
@@ -124,19 +124,36 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
 
   /** Marks on both sides of the markers that stay: the formats stand as they did around the other words. */
   function* betweenSyntax(): Generator<IWritten> {
-    const change = changeBetween(given, made.text)
-    const { start, end } = reviewed.toMarked(change)
+    const touched = reviewed.toMarked(changeBetween(given, made.text))
+    const isBeside = (mark: ICriticToken) => span(mark).start <= touched.end && touched.start <= span(mark).end
+    const isOwnAddition = (mark: ICriticToken) => mark.kind === 'addition' && attributionOf(mark)?.raw === tag
+    // What one has added there is told anew.
+    const held = marks.filter((mark) => isBeside(mark) && isOwnAddition(mark))
+    const { text: base, accepted, toMarked } = held.length > 0 ? reviewed.rejecting(held) : reviewed
+    const change = changeBetween(accepted, made.text)
+    const { start, end } = toMarked(change)
     if (end - start !== change.end - change.start) return
     const from = start - change.start
-    const parts = partsBetweenSigns(given, made.text, change)
-    let text = old
+    const parts = partsBetweenSigns(accepted, made.text, change)
+    let text = base
     let place = from + change.start
     for (const { start, end, inserted } of parts.toReversed()) {
-      const [{ mark, words } = { mark: '' }] = written(given.slice(start, end), inserted, tag)
+      const [{ mark, words } = { mark: '' }] = written(accepted.slice(start, end), inserted, tag)
       text = text.slice(0, from + start) + mark + text.slice(from + end)
       place = from + start + (words ?? 0)
     }
-    yield { text, place: direction === 'backward' ? place : text.length - old.length + from + change.end }
+    yield { text, place: direction === 'backward' ? place : text.length - base.length + from + change.end }
+  }
+}
+
+/** One stretch of typing is one mark, wherever marks can tell it so. */
+function* asOne(ways: Iterable<IWritten>, tag: string): Generator<IWritten> {
+  const seam = new RegExp(`(\\+\\+|~~)}${tag}{\\+\\+(.*?)\\+\\+}`, 's')
+  for (const way of ways) {
+    const found = seam.exec(way.text)
+    const shift = found && way.place > found.index ? `++}${tag}{++`.length : 0
+    if (found) yield { text: way.text.replace(seam, '$2$1}'), place: way.place - shift }
+    yield way
   }
 }
 

@@ -28,9 +28,14 @@ export class Reviewed {
   }
 
   /** Without the marks that touch a part; of a place, with all that are there. */
-  toMarked({ start, end }: IRange): IRange {
+  toMarked = ({ start, end }: IRange): IRange => {
     const isPlace = start === end
     return { start: placeBefore(this._cuts, start, !isPlace), end: placeBefore(this._cuts, end, isPlace) }
+  }
+
+  rejecting(marks: readonly ICriticToken[]): Reviewed {
+    const isMeant = ({ range }: ICriticToken) => marks.some((mark) => mark.range.start === range.start)
+    return new Reviewed(without(this.text, cutsOf(this.tokens, 'reject', isMeant)), this.read)
   }
 
   /** What is seen of it by whoever reads past the marks. */

@@ -57,7 +57,9 @@ test.each([
   ['[a |b|]\n\n[a b]: /c', 'x', '{~~[a b]~>[a x|][a b]~~}{>>AB<<}\n\n[a b]: /c'],
   ['**a [b|c]** d\n\n[bc]: /e', '{Control>}{Delete}{/Control}x', '**a {~~[bc]~>[bx|][bc]~~}{>>AB<<}** d\n\n[bc]: /e'],
   // A blank ends bold words, and the next letter goes on in them.
-  ['**one|** b', ' x ', '**one{++ x++}{>>AB<<}**{-- --}{>>AB<<}{++ | ++}{>>AB<<}b'],
+  ['**one|** b', ' x ', '**one{++ x++}{>>AB<<}** {++| ++}{>>AB<<}b'],
+  // One stretch of typing is one mark.
+  ['a **|b c|** d', 'x y z', 'a **{~~b c~>x y z|~~}{>>AB<<}** d'],
   ['a **b|** c', '{Backspace}x', 'a {++**x|**++}{>>AB<<}{--**b**--}{>>AB<<} c'],
   // Over words that are partly struck, and over nothing but a hidden marker
   ['a |{--b--}{>>AB<<}c| d', 'x', 'a {--b--}{>>AB<<}{~~c~>x|~~}{>>AB<<} d'],
