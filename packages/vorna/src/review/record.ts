@@ -24,7 +24,6 @@ export interface IReviewer {
 /** A part of the marked text, and what the edit has made of the accepted one. */
 export interface IMadeEdit extends IRange {
   made: IPressed
-  isTyped: boolean
 }
 
 export const isOwnChange = (mark: ICriticToken, initials: string) => isCriticChange(mark) && authorOf(mark) === initials
@@ -41,7 +40,7 @@ export function isReached(mark: ICriticToken, { start, end }: IRange): boolean {
 /** The marked text after the edit, with the caret in it. Null if no marks can tell what has changed. */
 export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, direction }: IReviewer) {
   const { text: old, read, tokens, marks, accepted: given } = reviewed
-  const { made, isTyped } = edit
+  const { made } = edit
   const rejected = cutsOf(tokens, 'reject')
   const original = without(old, rejected)
   const before = resolveAllCritics(old, 'reject', 'all', tokens)
@@ -74,31 +73,15 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
   }
 
   function* ways(): Generator<IWritten> {
-    yield* around(withTouching(edit))
-    yield* besideBlank(edit)
+    yield* around(edit)
+    // A blank between others would go with the word that is typed behind it, and a backslash would take the brace.
+    if (/[ \\]/.test(old.charAt(edit.start - 1))) yield* around({ start: edit.start - 1, end: edit.end })
     yield* betweenSyntax()
     const changed = reviewed.toMarked(changeBetween(given, made.text))
-    yield* besideBlank(changed)
     const whole = { start: Math.min(edit.start, changed.start), end: Math.max(edit.end, changed.end) }
     yield* around(whole)
     yield* around(withWords(old, whole))
     for (const range of widened(tokens, whole)) yield* around(range)
-  }
-
-  /** A blank between others would go with the word that is typed behind it, and a backslash would take the brace. */
-  function* besideBlank({ start, end }: IRange): Generator<IWritten> {
-    yield* around({ start, end })
-    if (/[ \\]/.test(old.charAt(start - 1))) yield* around({ start: start - 1, end })
-  }
-
-  /** One's own mark of the same kind goes on. */
-  function withTouching({ start, end }: IRange): IRange {
-    const kind = isTyped ? (start === end ? 'addition' : null) : 'deletion'
-    const own = marks.filter((mark) => mark.kind === kind && isOwnChange(mark, initials)).map(span)
-    return {
-      start: own.find((mark) => mark.end === start)?.start ?? start,
-      end: own.find((mark) => mark.start === end)?.end ?? end,
-    }
   }
 
   /** The marks around a part of the text, which may hold some of one's own already. */
@@ -126,9 +109,9 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
   function* betweenSyntax(): Generator<IWritten> {
     const touched = reviewed.toMarked(changeBetween(given, made.text))
     const isBeside = (mark: ICriticToken) => span(mark).start <= touched.end && touched.start <= span(mark).end
-    const isOwnAddition = (mark: ICriticToken) => mark.kind === 'addition' && attributionOf(mark)?.raw === tag
-    // What one has added there is told anew.
-    const held = marks.filter((mark) => isBeside(mark) && isOwnAddition(mark))
+    // What one has added or deleted there is told anew.
+    const isOwn = (mark: ICriticToken) => /^(?:addition|deletion)$/.test(mark.kind) && attributionOf(mark)?.raw === tag
+    const held = marks.filter((mark) => isBeside(mark) && isOwn(mark))
     const { text: base, accepted, toMarked } = held.length > 0 ? reviewed.rejecting(held) : reviewed
     const change = changeBetween(accepted, made.text)
     const { start, end } = toMarked(change)
@@ -146,13 +129,16 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
   }
 }
 
-/** One stretch of typing is one mark, wherever marks can tell it so. */
+/** What is typed or deleted in one go is one mark, wherever marks can tell it so. */
 function* asOne(ways: Iterable<IWritten>, tag: string): Generator<IWritten> {
-  const seam = new RegExp(`(\\+\\+|~~)}${tag}{\\+\\+(.*?)\\+\\+}`, 's')
+  const seam = new RegExp(`(?:(\\+\\+|--)}${tag}{\\1|(~~)}${tag}{\\+\\+)(.*?)(?:\\+\\+|--)}`, 's')
   for (const way of ways) {
-    const found = seam.exec(way.text)
-    const shift = found && way.place > found.index ? `++}${tag}{++`.length : 0
-    if (found) yield { text: way.text.replace(seam, '$2$1}'), place: way.place - shift }
+    let { text, place } = way
+    for (let found = seam.exec(text); found; found = seam.exec(text)) {
+      if (place > found.index) place -= `++}${tag}{++`.length
+      text = text.replace(seam, '$3$1$2}')
+    }
+    if (text !== way.text) yield { text, place }
     yield way
   }
 }

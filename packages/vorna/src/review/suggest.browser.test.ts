@@ -58,6 +58,10 @@ test.each([
   ['**a [b|c]** d\n\n[bc]: /e', '{Control>}{Delete}{/Control}x', '**a {~~[bc]~>[bx|][bc]~~}{>>AB<<}** d\n\n[bc]: /e'],
   // A blank ends bold words, and the next letter goes on in them.
   ['**one|** b', ' x ', '**one{++ x++}{>>AB<<}** {++| ++}{>>AB<<}b'],
+  // The blank before the last bold word does not stay in them, until the next word comes.
+  ['**a bc|** d', '{Backspace}{Backspace}', '**a{-- bc--}{>>AB<<}**{++ |++}{>>AB<<} d'],
+  ['**a bc|** d', '{Backspace}{Backspace}{Backspace}', '**a{-- bc--}{>>AB<<}|** d'],
+  ['**a bc|** d', '{Backspace}{Backspace}x', '**a {~~bc~>x|~~}{>>AB<<}** d'],
   // One stretch of typing is one mark.
   ['a **|b c|** d', 'x y z', 'a **{~~b c~>x y z|~~}{>>AB<<}** d'],
   ['a **b|** c', '{Backspace}x', 'a {++**x|**++}{>>AB<<}{--**b**--}{>>AB<<} c'],

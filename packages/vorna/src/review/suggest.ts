@@ -4,10 +4,10 @@
  */
 
 import { emptiedFormats, isAmongLetters } from '../block/base/aimDeletion'
-import { changeText, spliced } from '../block/base/changeText'
+import { changeText } from '../block/base/changeText'
 import type { IReadText } from '../block/base/textPieces'
 import { emptied } from '../block/base/typedFormats'
-import { changesFormat, goOnAtEdge, type IPressed, type ITypedAtEdge, pressed } from '../block/base/typedText'
+import { goOnAtEdge, type IPressed, type ITypedAtEdge, pressed } from '../block/base/typedText'
 import data from '../data/review-marks.json'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import { type ILetter, letterBeside } from '../selection/seenText'
@@ -135,7 +135,7 @@ function typed(reviewed: Reviewed, region: IEditRegion, initials: string, { atEd
   if (range.start < range.end) {
     const part = reviewed.toMarked(range)
     const made = pressed({ text, range, typed: inserted }, read, false)
-    return refusalBy(reviewed, part, initials) ?? { ...part, made, isTyped: true }
+    return refusalBy(reviewed, part, initials) ?? { ...part, made }
   }
   const mark = marks.findLast((each) => isReached(each, { start: at, end: at }))
   const place = mark ? placeIn(mark, at, initials) : at
@@ -144,7 +144,7 @@ function typed(reviewed: Reviewed, region: IEditRegion, initials: string, { atEd
   const goneOn = atEdge && inserted.trim() && goOnAtEdge(atEdge, { text, offset })
   const input = goneOn || { text, range: { start: offset, end: offset }, typed: '' }
   const made = pressed({ ...input, typed: input.typed + inserted }, read, isMarker)
-  return { start: place, end: place, made, isTyped: true }
+  return { start: place, end: place, made }
 }
 
 function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, { atEdge, isMarker }: IBegun): IEdit {
@@ -159,7 +159,7 @@ function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, {
     const part = reviewed.toMarked(range)
     const left = changeText(source, range)
     const made = { text: left.text, offset: left.start }
-    return refusalBy(reviewed, part, initials) ?? { ...part, made, isTyped: false }
+    return refusalBy(reviewed, part, initials) ?? { ...part, made }
   }
 
   // The page may have taken a brace or a part of a signature: what is meant is the letter beside the caret.
@@ -170,11 +170,13 @@ function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, {
     return suggestion(text, isForward ? end : start)
   const caret = { text: accepted, offset: reviewed.toAccepted(place) }
   const goneOn = atEdge && !isForward && goOnAtEdge(atEdge, caret)
-  // The markers that waited for a letter go.
-  if (goneOn && !goneOn.typed) return { ...suggestion(text, place), atEdge: null }
   if (goneOn) {
-    const made = pressed({ ...goneOn, typed: goneOn.typed.slice(0, -1) }, read, isMarker)
-    return { start: place, end: place, made, isTyped: false }
+    const { range, typed } = goneOn
+    // The markers that waited for a letter go.
+    if (!typed && range.start === range.end) return { ...suggestion(text, place), atEdge: null }
+    const next = typed ? range : { start: range.start - 1, end: range.end }
+    const made = pressed({ ...goneOn, range: next, typed: typed.slice(0, -1) }, read, isMarker)
+    return { start: place, end: place, made }
   }
   const letter = letterBeside(reviewed.seen, caret.offset, isForward, 'letters')
   if (!letter) return refuse('join-paragraph')
@@ -182,7 +184,7 @@ function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, {
   // A mark of somebody else, or a comment, is passed as a whole.
   const way = { start: Math.min(place, part.start), end: Math.max(place, part.end) }
   const other = marks.find((mark) => isReached(mark, way) && !isOwnChange(mark, initials))
-  if (!other) return { ...part, made: withoutLetter(source, letter, caret.offset), isTyped: false }
+  if (!other) return { ...part, made: withoutLetter(source, letter, caret.offset) }
   if ([body(other), newSide(other)].some((side) => isIn(other, side))) return refuse('locked-mark')
   return suggestion(text, isForward ? span(other).end : span(other).start)
 }
@@ -199,8 +201,9 @@ function withoutLetter(source: IReadText, letter: ILetter, caret: number): IPres
     const range = { start: waiting.offset, end: waiting.offset }
     return { ...written, atEdge: { text: waiting.text, range, typed: '', written, goesOn: formats[0]!.type } }
   }
-  const isAlone = isAmongLetters(tokens, letter, caret) && !changesFormat(source, letter, '')
-  const left = isAlone ? spliced(source.text, letter, '') : changeText(source, letter)
+  if (isAmongLetters(tokens, letter, caret))
+    return pressed({ text: source.text, range: letter, typed: '' }, source.read, false)
+  const left = changeText(source, letter)
   return { text: left.text, offset: left.start }
 }
 

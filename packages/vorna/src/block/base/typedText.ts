@@ -24,7 +24,7 @@ export function typedOver(source: IReadText, range: IRange, typed: string): ICha
 }
 
 /** Whether a format, a link or a note around or beside the place might not be read any more. */
-export function changesFormat(source: IReadText, range: IRange, typed: string): boolean {
+function changesFormat(source: IReadText, range: IRange, typed: string): boolean {
   const { text, read } = source
   if (cutsThing(source, range, typed)) return true
   return /^[\p{L}\p{M}\p{N}]+$/u.test(typed) && lostEmphasis({ text, range, typed }, read, false) !== undefined
