@@ -69,6 +69,11 @@ describe('the palette', () => {
 
   const listCommands = async () => (await palette.list?.()) ?? []
 
+  it('takes "dark" for the theme of that name first', async () => {
+    const themes = (await listCommands()).find(({ id }) => id === 'window.change-theme')?.choices ?? []
+    expect(matchCommands(themes, 'dark').map(({ description }) => description)[0]).toBe('Dark')
+  })
+
   it('has something happen for each command and each choice', async () => {
     const openExternal = vi.fn()
     Object.assign(desktop.shell, { openExternal })

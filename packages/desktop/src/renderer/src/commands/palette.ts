@@ -5,7 +5,6 @@ import { EXPORT_FORMATS } from '../../../common/exportFormats'
 import { docsUrl } from '../../../common/product'
 import type { LineEnding, TrailingNewline } from '../../../common/records'
 import { takesCommand } from '../../../common/selectionRules'
-import { THEMES } from '../../../common/theme'
 import { bus, type PaletteCommand } from '../bus'
 import { t } from '../i18n'
 import { desktop, isMac, isUpdatable } from '../services/bridge'
@@ -56,7 +55,14 @@ const choice = (id: string, choices: readonly Choice[], isEnabled?: () => boolea
 
 const OFFERED_EXPORTS = ['styledHtml', 'pdf', 'docx', 'rtf', 'odt']
 const ZOOM_FACTORS = Array.from({ length: 12 }, (_, step) => 0.625 + step * 0.125)
-const OFFERED_THEMES = ['light', 'dark', 'graphite', 'material-dark', 'one-dark', 'ulysses']
+const OFFERED_THEMES = {
+  light: 'rarezazLight',
+  dark: 'dark',
+  graphite: 'graphiteLight',
+  'material-dark': 'materialDark',
+  'one-dark': 'oneDark',
+  ulysses: 'ulyssesLight',
+}
 
 /** How the current document is written. */
 function formatChoices(): PaletteCommand[] {
@@ -132,9 +138,9 @@ function listCommands(): PaletteCommand[] {
     },
     choice(
       'window.change-theme',
-      THEMES.filter(({ id }) => OFFERED_THEMES.includes(id)).map(({ id, labelKey }) => [
+      Object.entries(OFFERED_THEMES).map(([id, name]) => [
         id,
-        t(labelKey),
+        t(`menu.theme.${name}`),
         () => preferences.SET_SINGLE_PREFERENCE({ type: 'theme', value: id }),
       ]),
     ),
