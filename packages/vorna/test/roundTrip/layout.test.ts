@@ -104,9 +104,15 @@ test.each([
   [
     'an item that loses its text is laid out anew',
     '- a\n    - x\n- b\n\t- c\n\t\t- d\n- e\n    - f\n',
-    '- a\n    - x\n- - c\n\t  - d\n- e\n    - f\n',
+    '- a\n    - x\n- - c\n\t- d\n- e\n    - f\n',
   ],
-  ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
+  ['a wide item comes into the one above', '*   a\n*   b\n\n    c\n*   d\n', '*   a\n    *   b\n\n        c\n*   d\n'],
+  [
+    'a table comes into a nested item',
+    '1.  a\n    -   b\n2.  c\n',
+    '1.  a\n    -   b\n\n        | d |\n        | --- |\n        | e |\n2.  c\n',
+  ],
+  ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t- c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
 })

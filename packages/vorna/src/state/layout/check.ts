@@ -1,9 +1,9 @@
 /** Whether a text that was put together says what it should. It is read again only where the edit could reach. */
+
+import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
-import { type IItemLines, itemsIn } from './items'
-import type { ILine } from './lines'
-import { type IDialect, type IPart, linesIn, textIn } from './parts'
+import { type IDialect, type IPart, itemsIn, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -44,24 +44,21 @@ export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster 
   return [first, last]
 }
 
-/** The items of long lists, and which of them have changed. */
-export const LISTS = new WeakMap<readonly ILine[], { items: readonly IItemLines[]; changed: readonly number[] }>()
-const LONG_LIST = 40
+export const LONG_LIST = 40
 
 /** Of a long list the ends and what has changed, each with its neighbours: the others read as they did. */
 function abridge(part: IPart): IPart {
-  const { state, lines } = part
-  if (!isList(state) || state.children.length < LONG_LIST) return part
-  const items = LISTS.get(lines)?.items ?? itemsIn(lines)
+  const { state, lines, former } = part
+  if (!isList(state) || state.children.length < LONG_LIST || !former || !isList(former)) return part
+  const items = itemsIn(lines)
   if (items.length !== state.children.length) return part
-  const places = new Set<number>()
-  for (const place of [0, items.length - 1, ...(LISTS.get(lines)?.changed ?? [])])
-    for (let near = place - 1; near <= place + 1; near++) if (items[near]) places.add(near)
-  const some = [...places].sort((one, other) => one - other)
+  const { start, end } = sameEnds<IBlockState>(former.children, state.children)
+  const isNear = (_: unknown, place: number) =>
+    place < 2 || place >= items.length - 2 || (place >= start - 1 && place <= items.length - end)
   return {
     ...part,
-    lines: linesIn(some.map((place) => items[place]!)),
-    state: Object.assign({}, state, { children: some.map((place) => state.children[place]!) }),
+    lines: linesIn(items.filter(isNear)),
+    state: Object.assign({}, state, { children: state.children.filter(isNear) }),
   }
 }
 

@@ -1,52 +1,16 @@
 /** The lines of a text as those see them that stand in a list, quote or footnote: without what marks them as its own. */
-import { maxBy } from 'es-toolkit'
 import diff from 'fast-diff'
 import { changeBetween, sameEnds } from '../../utils/ranges'
+import { Columns, type IColumn, type IStart, leadIn, startOf } from './columns'
 import { editedRow } from './table'
 
 export interface ILine {
   readonly text: string
-  /** The whole line that this one is a part of, and what stands before it there. */
-  readonly within?: { readonly lead: string; readonly text: string; readonly line: ILine }
 }
 
 export const linesOf = (text: string): ILine[] => text.split('\n').map((text) => ({ text }))
 export const textOf = (lines: readonly ILine[]) => lines.map(({ text }) => text).join('\n')
 export const isBlankLine = ({ text }: ILine) => /^[ \t]*$/.test(text)
-
-/** The same line behind `lead`. */
-export function inner(line: ILine, lead: string, text = line.text.slice(lead.length)): ILine {
-  return { text, within: { lead, text, line } }
-}
-
-/** The whole line again. One that is new there, or was empty, gets the lead. */
-export function outer({ text, within }: ILine, lead: string): ILine {
-  if (!within || (text && !within.text)) return { text: text ? lead + text : lead.trimEnd() }
-  if (within.text === text) return within.line
-  const line = { text: text ? within.lead + text : within.lead.trimEnd() }
-  return within.line.within ? { ...line, within: within.line.within } : line
-}
-
-export const widthOf = (space: string, start = 0): number => {
-  let column = start
-  for (const character of space) column += character === '\t' ? 4 - (column % 4) : 1
-  return column - start
-}
-
-/** A line without so many columns of its indent, or what it has of them. */
-export function indented(line: ILine, width: number): ILine {
-  const [space = ''] = /^[ \t]*/.exec(line.text) ?? []
-  if (!space.includes('\t')) return inner(line, space.slice(0, width))
-  const rest = line.text.slice(space.length)
-  let column = 0
-  let at = 0
-  while (column < width && at < space.length) column += widthOf(space[at++]!, column)
-  const left = ' '.repeat(Math.max(0, column - width))
-  // Of a marker the column counts, in code each sign.
-  const isMarked = /^(?:[-+*>]|\d{1,9}[.)])(?:[ \t]|$)/.test(rest)
-  const indent = isMarked ? ' '.repeat(Math.max(0, widthOf(space) - width)) : left + space.slice(at)
-  return inner(line, space.slice(0, at), indent + rest)
-}
 
 /** New lines among those of an author who indents with tabs. */
 export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly ILine[] {
@@ -62,11 +26,21 @@ export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly
 const hasWords = (line: string) => /[^ \t>]/.test(line) && !/^[ \t>]*\[\^[^\]]+\]:[ \t]*$/.test(line)
 
 /** The lines with words, and how many others stand above each. Last, what stands below all of them. */
-type Words = ReadonlyArray<{ text: string; place: number; gap: number }>
-const textsOf = (lines: Words) => lines.map(({ text }) => text)
+interface IWords {
+  text: string
+  place: number
+  gap: number
+}
+type Words = readonly IWords[]
+
+const isItemIn = (line?: IWords) => startOf(line?.text ?? '').marks.length > 0
+const quotesOf = (line = '') => startOf(line).indent.split('>').length
 
 function wordsIn(lines: readonly string[]): Words {
-  const places = [...lines.keys()].filter((place) => hasWords(lines[place]!))
+  // A quote without words is one line that is quoted deeper than those around it.
+  const isEmptyQuote = (place: number) =>
+    Math.max(quotesOf(lines[place - 1]), quotesOf(lines[place + 1])) < quotesOf(lines[place])
+  const places = [...lines.keys()].filter((place) => hasWords(lines[place]!) || isEmptyQuote(place))
   return [...places, lines.length].map((place, index) => ({
     text: lines[place] ?? '',
     place,
@@ -75,13 +49,17 @@ function wordsIn(lines: readonly string[]): Words {
 }
 
 /** What tells a line from others, however it is laid out. */
-const keyOf = (line: string) =>
-  line
+const keyOf = ({ text }: IWords) =>
+  text
     .replace(/[ \t>]+/g, '')
     .replace(/^(?:`{3,}|~{3,})/, '```')
     .replace(/-+/g, '-')
+    .replace(/^\d+(?=[.)])/, '1')
 
-/** For each line the one that it was: the same, or the one that stood in its place. */
+/** What a line says, wherever it stands. */
+const saidBy = ({ text }: IWords) => text.replace(/^[ \t>]*(?:\d{1,9}(?=[.)](?: |$)))?/, '')
+
+/** For each line the one that it was: the same, even if it has moved, or the one that stood in its place. */
 function formerPlaces(before: readonly string[], after: readonly string[]): Array<number | undefined> {
   const { start: head, end: tail } = sameEnds(before, after)
   const signs = new Map<string, string>()
@@ -94,31 +72,37 @@ function formerPlaces(before: readonly string[], after: readonly string[]): Arra
         return sign
       })
       .join('')
-  const places: Array<number | undefined> = Array.from({ length: head }, (_, place) => place)
+  const changes = diff(encode(before), encode(after))
+  const gone = new Set<number>()
   let place = head
+  for (const [kind, { length }] of changes) {
+    if (kind === diff.DELETE) for (let at = 0; at < length; at++) gone.add(place + at)
+    if (kind !== diff.INSERT) place += length
+  }
+  const places: Array<number | undefined> = Array.from({ length: head }, (_, place) => place)
+  place = head
   let free: number[] = []
-  for (const [kind, some] of diff(encode(before), encode(after))) {
+  for (const [kind, some] of changes) {
     if (kind === diff.EQUAL) free = []
     for (const _ of some) {
       if (kind === diff.DELETE) free.push(place++)
-      else places.push(kind === diff.EQUAL ? place++ : free.shift())
+      else if (kind === diff.EQUAL) places.push(place++)
+      else {
+        const line = after[places.length]
+        const moved = gone.size > 0 ? [...gone].find((place) => before[place] === line) : undefined
+        const former = moved ?? free.find((place) => gone.has(place))
+        if (former !== undefined) gone.delete(former)
+        places.push(former)
+      }
     }
   }
   for (place = before.length - tail; place < before.length; place++) places.push(place)
   return places
 }
 
-/** Whether somebody has no more than typed in one line. */
-export function isOneLine(before: readonly string[], after: readonly string[]): boolean {
-  const { start, end } = sameEnds(before, after)
-  const [line = '', next = ''] = [before[start], after[start]]
-  const isOther = before.length !== after.length || start !== before.length - end - 1
-  return !isOther && hasWords(line) && hasWords(next) && columnsOf(line)[1] === columnsOf(next)[1]
-}
-
 /**
  * What the writer has changed since `before`, carried over to the author's lines. The lines with words are the same ones
- * in the same order, however many empty ones stand between them. With `isAnew` the blocks that have changed are as the
+ * in the same order, however many empty ones stand between them. With `isAnew` the lines that have changed are as the
  * writer has them.
  */
 export function editedLines(
@@ -128,70 +112,97 @@ export function editedLines(
   isAnew = false,
 ): ILine[] {
   const [words, old, next] = [own.map(({ text }) => text), before, after].map(wordsIn) as [Words, Words, Words]
-  const keysOf = (lines: Words) => lines.map(({ text }) => keyOf(text))
+  const ownColumns = new Columns()
   let from = 0
   // The author may lack a line of the writer's, and have some that the writer has not.
-  const given = formerPlaces(keysOf(words), keysOf(old)).map((index) => {
+  const given = formerPlaces(words.map(keyOf), old.map(keyOf)).map((index, at) => {
     if (index === undefined) return undefined
-    const { place } = words[index]!
+    const { text, place } = words[index]!
+    const column = ownColumns.at(old[at]!.text)
+    ownColumns.add(old[at]!.text, text)
     const gap = own.slice(from, place)
     from = place + 1
-    return { gap, line: own[place] }
+    return { gap, line: own[place], column }
   })
-  const places = formerPlaces(textsOf(old), textsOf(next))
-  const isKept = (index: number) => places[index] !== undefined && old[places[index]]!.text === next[index]!.text
-  let block = 0
-  const blocks = next.map(({ text, gap }) => (gap > 0 || columnsOf(text)[0] !== columnsOf(text)[1] ? ++block : block))
-  const edited = new Set(isAnew ? blocks.filter((_, index) => !isKept(index)) : [])
+  const places = formerPlaces(old.map(saidBy), next.map(saidBy))
+  const isKept = next.map((line, index) => {
+    const former = old[places[index] ?? -1]
+    return former !== undefined && (isAnew ? former.text === line.text : saidBy(former) === saidBy(line))
+  })
+  // The items of a list keep their distance, unless that is what has changed.
+  const isSpacing = old.length === next.length && !isKept.includes(false)
+  const columns = new Columns(isAnew ? undefined : ownColumns)
   let isBelowChange = false
   let last = -1
   return next.flatMap(({ text, place: at, gap }, index) => {
-    const place = edited.has(blocks[index]!) ? undefined : places[index]
-    const former = old[place ?? last + 1]!
-    const author = given[place ?? last + 1]
-    const isSame = place !== undefined && isKept(index)
+    const place = places[index]
+    const near = place ?? last + 1
+    const author = given[near]
+    const isSame = isKept[index]!
     if (isSame && !author) return []
+    const isItem = isItemIn(next[index])
+    const there = columns.at(text)
+    const goesOn = (column: IColumn) => column.space !== undefined
+    const isLike = (at: number) =>
+      at > 0 && given[at] && isItemIn(old[at]) && goesOn(given[at].column) === goesOn(there)
     // A new line stands as near to the one above as that whose place it takes, unless that one has changed too.
-    const keepsGap = author && gap === former.gap && (!isBelowChange || (!isAnew && place !== undefined))
-    const space = keepsGap ? author.gap : after.slice(at - gap, at).map((text) => ({ text }))
-    const around = [last + 1, last].flatMap((near) =>
-      given[near]?.line ? [[old[near]!.text, given[near].line.text] as const] : [],
-    )
+    const isNear =
+      author && old[near]!.gap === gap && (place !== undefined || (!isBelowChange && isItemIn(old[near]) === isItem))
+    const likeItems = isItem && !isSpacing && index > 0
+    const model = likeItems ? [near, near + 1, near - 1].find(isLike) : isNear ? near : undefined
+    const space =
+      model === undefined || (isAnew && (isBelowChange || !isSame))
+        ? after.slice(at - gap, at).map((line) => ({ text: columns.newLine(line, columns.at(line)).trimEnd() }))
+        : given[model]!.gap
     isBelowChange = !isSame
-    last = places[index] ?? last
+    last = place ?? last
     if (at === after.length) return space
-    if (!author?.line || place === undefined) return [...space, { text: inColumns(text, around) }]
-    if (isSame) return [...space, author.line]
-    return [...space, { ...author.line, text: edit(author.line.text, former.text, text) }]
+    const isCarried = author?.line && place !== undefined && (isSame || !isAnew)
+    const isThere = isCarried && there.own === author.column.own
+    const hasMoved = !isCarried || startOf(old[place]!.text).indent !== startOf(text).indent
+    const column = isThere ? there : columns.newAt(text, hasMoved ? undefined : startOf(author.line!.text).indent)
+    const line = isCarried
+      ? edited(author.line!, author.column, old[place]!.text, column, text, !isThere)
+      : { text: columns.newLine(text, column) }
+    columns.add(text, line.text)
+    return [...space, line]
   })
 }
 
-function edit(own: string, before: string, after: string): string {
-  const [[indent], [column]] = [columnsOf(own), columnsOf(before)]
-  const row = editedRow(own.slice(indent.length), before.slice(column.length), after.slice(column.length))
-  return row === null ? editedLine(own, before, after) : indent + row
-}
-
-/** Where a line begins, and where the text in its item does. */
-function columnsOf(line: string): [indent: string, inner: string] {
-  const [indent = ''] = /^[ \t>]*/.exec(line) ?? []
-  const [lead = ''] = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*/.exec(line) ?? []
-  // The first space behind the mark of a quote belongs to it.
-  return [indent, lead.replace(/>(?=[^ \t>])/, '> ').replace(/[^ \t>]/g, ' ')]
-}
-
-/** A new line as far in as those around it, of which each is given as the writer has it and as its author. */
-function inColumns(text: string, around: ReadonlyArray<readonly [before: string, own: string]>): string {
-  const columns = around.flatMap(([before, own]) => {
-    const given = columnsOf(own)
-    return columnsOf(before).map((column, index) => [column, given[index]!] as const)
+function edited(own: ILine, from: IColumn, before: string, to: IColumn, after: string, isMoved: boolean): ILine {
+  const lead = leadIn(own.text, from.own)
+  const [line, old, next] = [
+    own.text.slice(lead.length),
+    before.slice(from.written.length),
+    after.slice(to.written.length),
+  ].map(startOf) as [IStart, IStart, IStart]
+  if (line.marks.length !== old.marks.length)
+    return {
+      text:
+        (isMoved ? to.own : lead) +
+        editedLine(own.text.slice(lead.length), before.slice(from.written.length), after.slice(to.written.length)),
+    }
+  const indent = isMoved || old.indent !== next.indent ? next.indent : line.indent
+  const marks = next.marks.map(({ marker, space }, index) => {
+    const spaceOf = (own: string) =>
+      next.words ? (isMoved && to.space) || own || to.space || space : (mark?.space ?? '')
+    const [mark, former] = [line.marks[index], old.marks[index]]
+    if (!mark || !former) return marker + (to.space ?? space)
+    // Numbers may have a sense of their own: those behind a new item move on from there.
+    const number = Number.parseInt(mark.marker, 10) + Number.parseInt(marker, 10) - Number.parseInt(former.marker, 10)
+    const isOwn = number >= 0 && (to.space !== undefined || marker === former.marker)
+    return (
+      (isOwn ? number + marker.slice(-1) : marker) +
+      spaceOf(line.words || index < line.marks.length - 1 ? mark.space : '')
+    )
   })
-  const [column, given] = maxBy(
-    columns.filter(([column]) => text.startsWith(column)),
-    ([{ length }]) => length,
-  ) ?? ['', '']
-  return given + text.slice(column.length)
+  const words = old.words === next.words ? line.words : editedWords(line.words, old.words, next.words)
+  const text = (isMoved ? to.own : lead) + indent + marks.join('') + words
+  return text === own.text ? own : { text }
 }
+
+const editedWords = (own: string, before: string, after: string) =>
+  editedRow(own, before, after) ?? editedLine(own, before, after)
 
 /** That a text begins no block is said by the file alone, and as long as it looks like one. */
 const unescaped = (line: string) => line.replace(/^( *\d*)\\/, '$1')
@@ -200,7 +211,7 @@ function editedLine(own: string, before: string, after: string): string {
   if (own === before || unescaped(own) === before) return after
   const { start, end, growth } = changeBetween(before, after)
   // Another line, which has nothing of this one.
-  if (!hasWords(before.slice(0, start) + before.slice(end))) return inColumns(after, [[before, own]])
+  if (!hasWords(before.slice(0, start) + before.slice(end))) return after
   const place = placesIn(before, own)
   return own.slice(0, place(start)) + after.slice(start, end + growth) + own.slice(place(end))
 }

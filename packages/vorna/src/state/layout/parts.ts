@@ -2,7 +2,8 @@
 import type { IBlockState } from '../../types'
 import type { ISourceBlocks } from '../markdownToState'
 import { isBlank, isList } from '../siblings'
-import { itemsIn } from './items'
+import { trimStart } from '../trim'
+import { columnsIn, widthOf } from './columns'
 import { type ILine, isBlankLine, linesOf, textOf } from './lines'
 import { isSameBlock } from './sameBlocks'
 
@@ -22,9 +23,13 @@ export interface IPart {
   /** The empty lines before it. What comes first has none. */
   readonly gap?: readonly ILine[]
   readonly lines: readonly ILine[]
+  /** What it said before it was edited. */
+  readonly former?: IBlockState
   /** As its author wrote it, where something around it asks for another form. */
   readonly own?: IPart
 }
+
+export type IItemLines = Required<Pick<IPart, 'gap' | 'lines'>>
 
 export const BLANK: readonly ILine[] = [{ text: '' }]
 
@@ -67,6 +72,27 @@ function breaksIn(text: string, end = text.length): number {
   return count
 }
 
+/** A list's lines by item. */
+export function itemsIn(lines: readonly ILine[]): IItemLines[] {
+  const items: Array<{ gap: ILine[]; lines: ILine[] }> = []
+  let width = Number.POSITIVE_INFINITY
+  let gap: ILine[] = []
+  for (const line of lines) {
+    if (isBlankLine(line)) {
+      gap.push(line)
+      continue
+    }
+    const [space = ''] = /^[ \t]*/.exec(line.text) ?? []
+    const [, text] = widthOf(space) < width ? columnsIn(line.text) : []
+    if (text) {
+      items.push({ gap, lines: [line] })
+      width = widthOf(text.start)
+    } else items.at(-1)?.lines.push(...gap, line)
+    gap = []
+  }
+  return items
+}
+
 /** Tasks and other items in one list are several lists. */
 function partsByState(states: readonly IBlockState[], lines: readonly ILine[], gap: readonly ILine[]): IPart[] {
   const [first, ...others] = states
@@ -82,6 +108,8 @@ function partsByState(states: readonly IBlockState[], lines: readonly ILine[], g
 export const told = (states: readonly IBlockState[]) => states.filter((state) => !isBlank(state))
 
 function toldInside(state: IBlockState): IBlockState {
+  // Blanks before its words would make code of a paragraph.
+  if (state.name === 'paragraph') return { ...state, text: trimStart(state.text) }
   if (!('children' in state) || state.name === 'table') return state
   const children = told(state.children)
   const kept = children.length > 0 ? children : state.children.slice(0, 1)

@@ -59,14 +59,18 @@ function columnsFrom(old: ITableState, next: ITableState): number[] | null {
     Array.from({ length: count }, (_, column) =>
       JSON.stringify(children.map((row) => row.children[column]?.text ?? '')),
     )
-  const left: Array<string | null> = columnsOf(old, from)
-  const sources = columnsOf(next, to).map((column) => {
+  const sources = sourcesOf(columnsOf(old, from), columnsOf(next, to))
+  const isMoved = sources.filter((source) => source >= 0).length === Math.min(from, to)
+  return isMoved ? sources : null
+}
+
+function sourcesOf(old: readonly string[], next: readonly string[]): number[] {
+  const left: Array<string | null> = [...old]
+  return next.map((column) => {
     const source = left.indexOf(column)
     if (source >= 0) left[source] = null
     return source
   })
-  const isMoved = sources.filter((source) => source >= 0).length === Math.min(from, to)
-  return isMoved ? sources : null
 }
 
 /** Each column goes with the spaces that it has. A new one is as tight as the others. */
@@ -81,7 +85,7 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
       if (source >= 0) return parts[source]!
       const cell = cells[column]!
       if (!isTight(line.text)) return cell
-      const isShortRule = row === 1 && !parts[0]!.includes('---')
+      const isShortRule = isRule(written[row]!) && !parts[0]!.includes('---')
       return isShortRule ? cell.trim().replace(/-+/, '-') : cell.trim() || ' '
     })
     return { ...line, text: start + next.join('|') + end }
@@ -92,8 +96,15 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
 const ROW = /^\|.*\|$/
 
 /** The same for a row by itself, wherever it stands. Null for other lines, too. */
-export const editedRow = (own: string, before: string, after: string) =>
-  ROW.test(before) && ROW.test(after) && own.includes('|') ? inCellsOf(own, before, after, isTight(own)) : null
+export function editedRow(own: string, before: string, after: string): string | null {
+  if (!ROW.test(before) || !ROW.test(after) || !own.includes('|')) return null
+  const [old, next] = [before, after].map((row) => cellsOf(row).map(isRule(row) ? alignOf : String)) as [
+    string[],
+    string[],
+  ]
+  if (old.length === next.length) return inCellsOf(own, before, after, isTight(own))
+  return inColumns([{ text: own }], sourcesOf(old, next), [after])?.[0]?.text ?? null
+}
 
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
 function inCellsOf(given: string, before: string, written: string, isTight: boolean): string | null {
