@@ -203,7 +203,6 @@ export class Editor {
     place.block.endComposed()
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
     if (event.repeat) place.block.keyupHandler(event)
-    this.selection.column.begin(event, place.block, place.offset)
     const act = () => place.block.keydownHandler(event)
     // What was typed before a mistaken key stays when that is taken back.
     if (changesStructure(event, place)) this.history.asOneStep(act)

@@ -53,9 +53,11 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
     const goesOn = selection.image ? selection.keyOverImage(event) : keyOverCells(vorna, event)
     if (!goesOn) return
   }
-  if (movePage(vorna, event) || moveToEdge(vorna, event) || extendSelection(vorna, event)) return
-
+  if (movePage(vorna, event)) return
   const selected = selection.getSelection()
+  if (selected) selection.column.begin(event, selected.focus)
+  if (moveToEdge(vorna, event) || extendSelection(vorna, event)) return
+
   editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null
   if (!selected) return
   if (!selected.isSelectionInSameBlock) return keyOverBlocks(vorna, event)

@@ -49,6 +49,10 @@ it.each([
   // Nor is the marker of a heading marked by who marks its words.
   ['## Ch|apter', '{Shift>}{Home}{/Shift}x', '## x|apter'],
   ['a{++new|++}{>>AB: why<<}**bold**', '{Delete}', 'a{++new++}{>>AB: why<<}**|old**'],
+  // A word is what it is with the letters on its other side.
+  ["some don'|t", '{Control>}{ArrowLeft}{/Control}', "some |don't"],
+  ["some don|'t", '{Control>}{ArrowRight}{/Control}', "some don't|"],
+  ['on|e\\\ntwo', '{ArrowDown}', 'one\\\ntw|o'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
   ['one [two|](three)', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}x', 'one [twox|](three)'],

@@ -134,6 +134,15 @@ it.each([
   expect(editor.marked()).toBe(before)
 })
 
+it('Shift+Down gets past a line that ends with ruby, and Shift+Up back to a text where the selection began', async () => {
+  const editor = mount(`on|e\n\na note <ruby>漢<rt>kan</rt></ruby> ${'words '.repeat(20)}end\n\ntwo`)
+  editor.vorna.domNode.style.width = '300px'
+  await editor.press('{Shift>}{ArrowDown}{/Shift}'.repeat(9))
+  expect(editor.marked()).toMatch(/^on\|e[^|]*\n\ntwo\|$/)
+  await editor.press('{Shift>}{ArrowUp}{/Shift}'.repeat(9))
+  expect(editor.marked()).toMatch(/^\|on\|e/)
+})
+
 it('Page Up and Page Down keep the column over shorter lines', async () => {
   const lines = Array.from({ length: 60 }, (_, at) =>
     at === 0 ? 'some words|' : at === 1 ? 'and more of them here' : 'a',

@@ -2,7 +2,9 @@ import type { Content } from '../block/base/content'
 import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { getCursorCoords } from './dom'
+import { placeIn } from './enterText'
 import { chooseLine, type ILine, lineAt, placeOn } from './lines'
+import type { ISelectionEndpoint } from './types'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -30,9 +32,13 @@ export class CaretColumn {
    * Up leads to the end of the text before (and Down back again), Down to the start of the next one. The first letter of a
    * table stands a little to the right of those above and below.
    */
-  begin(event: KeyboardEvent, content: Content, offset: number) {
+  begin(event: KeyboardEvent, { block: content, offset }: ISelectionEndpoint) {
+    if (/^(?:Shift|Control|Alt|Meta)$/.test(event.key)) return
     if (!isVertical(event)) this.end(this._isAtLineEnd && /^(?:Home|End)$/.test(event.key))
     else if (this._x !== null) return
+    // From the start of a text whole lines are marked.
+    else if (event.shiftKey)
+      this._x = offset > content.wordsOffset ? this._here() : content.isRTL ? Infinity : -Infinity
     else if (offset === 0 && content.closestBlock('table.cell')?.columnOffset === 0) this._x = 0
     else if (offset < content.text.length) this._x = this._here()
     else if (event.key === 'ArrowUp') this._way ??= this._here()
@@ -67,16 +73,30 @@ export class CaretColumn {
   /** To the line above or below. False where the text ends. */
   step(content: Content, offset: number, isUp: boolean): boolean {
     const x = this._left + (this._x ?? this._here())
-    // What shows at the caret hides when that leaves, and moves the lines.
-    const isOpen = content.checkNeedRender()
-    if (isOpen) content.update()
-    const line = lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd }, isUp ? -1 : 1)
+    const { line, isOpen } = this._lineBeside(content, offset, isUp)
     if (!line) return false
     const place = placeInColumn(line, x, content)
     const end = { offset: place }
     content.follow({ anchor: end, focus: end }, isOpen || content.checkNeedRender({ start: end, end }))
     this.standAt(content, place === line.end && place !== line.start)
     return true
+  }
+
+  private _lineBeside(content: Content, offset: number, isUp: boolean) {
+    // What shows at the caret hides when that leaves, and moves the lines.
+    const isOpen = content.checkNeedRender()
+    if (isOpen) content.update()
+    return { line: lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd }, isUp ? -1 : 1), isOpen }
+  }
+
+  /** Where the end of a selection comes to, a line above or below. */
+  extend(block: Content, offset: number, next: Content | null, isUp: boolean): ISelectionEndpoint {
+    const { line } = this._lineBeside(block, offset, isUp)
+    const place = line && placeInColumn(line, this._left + (this._x ?? 0), block)
+    this._isAtLineEnd = place !== null && place === line?.end && place !== line.start
+    if (place !== null) return { block, path: block.path, offset: place }
+    if (!next) return placeIn(block, !isUp)
+    return { block: next, path: next.path, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
   }
 
   /** The line of a place in a text that holds the caret. */
@@ -105,5 +125,5 @@ function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
   return place === line.parts[0]?.start ? line.start : place
 }
 
-const isVertical = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
-  (key === 'ArrowUp' || key === 'ArrowDown') && !shiftKey && !altKey && !ctrlKey && !metaKey
+const isVertical = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  (key === 'ArrowUp' || key === 'ArrowDown') && !altKey && !ctrlKey && !metaKey

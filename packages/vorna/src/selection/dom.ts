@@ -154,8 +154,20 @@ export function getSelectionStart(): Element | null {
 /** A rectangle of the page's selection: the last one with `preferEnd`, else the first. */
 export function getCursorCoords(preferEnd = false): DOMRect | null {
   const selection = document.getSelection()
-  if (!selection || selection.rangeCount === 0) return null
-  const range = selection.getRangeAt(0)
+  return selection && selection.rangeCount > 0 ? coordsOf(selection.getRangeAt(0), preferEnd) : null
+}
+
+/** The end of the page's selection that keys move. */
+export function getFocusCoords(preferEnd = false): DOMRect | null {
+  const { focusNode, focusOffset = 0 } = document.getSelection() ?? {}
+  if (!focusNode) return null
+  const range = document.createRange()
+  range.setStart(focusNode, focusOffset)
+  range.collapse(true)
+  return coordsOf(range, preferEnd)
+}
+
+function coordsOf(range: Range, preferEnd: boolean): DOMRect | null {
   const rects = [...rectsAtEdge(range, preferEnd)]
   // Syntax that is hidden has rectangles too, beside the line and without a size.
   const shown = rects.filter(({ height }) => height > 0)

@@ -4,6 +4,7 @@ import { isOsx } from '../config'
 import type { ISelection, ISelectionEndpoint } from '../selection/types'
 import type { Vorna } from '../vorna'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
+import { revealCaret } from './revealCaret'
 import { wordBeside } from './seenWords'
 
 /**
@@ -11,7 +12,7 @@ import { wordBeside } from './seenWords'
  * text like any other. It also goes by the column on the screen, while Up and Down from the start of a text mark whole
  * lines, however far in the next text begins. True when the key was one of these.
  */
-export function extendSelection({ editor }: Vorna, event: KeyboardEvent): boolean {
+export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
   const isWord = isOsx ? altKey : ctrlKey
@@ -31,8 +32,13 @@ export function extendSelection({ editor }: Vorna, event: KeyboardEvent): boolea
   const focus = isVertical ? lineBeside(live, isForward) : placeBeside(live, isForward, isWord)
   if (!focus) return false
   event.preventDefault()
-  editor.selection.setSelection(live.anchor, focus)
-  editor.scrollPage?.jumpTo(focus.block, { block: 'nearest' })
+  if (focus.block === live.anchor.block && isFormat(focus.block)) {
+    focus.block.follow({ anchor: live.anchor, focus }, true)
+  } else {
+    editor.selection.setSelection(live.anchor, focus)
+    editor.scrollPage?.jumpTo(focus.block, { block: 'nearest' })
+  }
+  revealCaret(domNode)
   return true
 }
 
@@ -72,25 +78,15 @@ function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: b
 function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ISelectionEndpoint | null {
   const { block, offset } = focus
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isDown)
-  const cell = block.closestBlock('table.cell')
-  if (!cell && (offset > block.wordsOffset || !isFormat(block) || (isDown && !isOneLine(block)))) return null
-  const next = cell ? contentBeside(block, isDown) : neighborOf(block, isDown)
-  if (!next || !isFormat(next)) return null
-  next.scrollPage?.reveal(next)
-  // The page finds the last line of a longer text.
-  return isDown || isOneLine(next) ? { block: next, offset: 0, path: next.path } : null
+  // The page knows the lines of code.
+  return isFormat(block) ? block.selection.column.extend(block, offset, contentBeside(block, isDown), !isDown) : null
 }
 
-/** The cell above or below, or what stands there beyond the table. */
+/** The text above or below: of a cell that of its column, or what stands there beyond the table. */
 function contentBeside(content: Content, isDown: boolean): Content | null {
   const cell = content.closestBlock('table.cell')
-  if (!cell) return null
+  if (!cell) return neighborOf(content, isDown)
   const { table, rowOffset, columnOffset } = cell
   const edge = isDown ? table.lastContentInDescendant() : table.firstContentInDescendant()
   return table.cellAt(rowOffset + (isDown ? 1 : -1), columnOffset)?.firstChild ?? (edge && neighborOf(edge, isDown))
-}
-
-function isOneLine({ domNode }: Content): boolean {
-  const lineHeight = Number.parseFloat(getComputedStyle(domNode).lineHeight) * domNode.currentCSSZoom
-  return domNode.getBoundingClientRect().height < 1.5 * lineHeight
 }

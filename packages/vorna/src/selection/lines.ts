@@ -93,7 +93,7 @@ function boxOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange):
     if (isElement(node)) return node.getBoundingClientRect()
     return rectsOf(leaf, Math.max(start, leaf.start), Math.min(end, leaf.end))[0] ?? new DOMRect()
   })
-  return boxes.reduce((widest, box) => (box.width > widest.width ? box : widest), new DOMRect())
+  return boxes.toSorted((a, b) => b.width - a.width || b.height - a.height)[0] ?? new DOMRect()
 }
 
 /** What is seen of a part of a text, and where. */

@@ -1,9 +1,9 @@
 import { findScrollContainer } from '../utils/dom'
-import { findContentDOM, getCursorCoords } from './dom'
+import { findContentDOM, getFocusCoords } from './dom'
 
 /** As the page does after each letter that it types itself: a caret out of view comes to the nearest edge. */
 export function revealCaret(editor: HTMLElement) {
-  const caret = getCursorCoords()
+  const caret = getFocusCoords()
   if (!caret) return
   revealInTable()
   revealLine(editor, caret)
@@ -11,7 +11,7 @@ export function revealCaret(editor: HTMLElement) {
 
 /** The caret, or an element. Only tables scroll sideways. */
 export function revealInTable(element?: Element) {
-  const place = element?.getBoundingClientRect() ?? getCursorCoords(true)
+  const place = element?.getBoundingClientRect() ?? getFocusCoords(true)
   const table = (element ?? findContentDOM(document.getSelection()?.focusNode))?.closest('.vn-table')
   if (!place || !table) return
   const { left, right } = table.getBoundingClientRect()

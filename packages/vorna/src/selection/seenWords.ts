@@ -27,32 +27,35 @@ function unitsOf(text: string): IUnit[] {
   return units
 }
 
-/** Where a word key leads from the start, or with the other direction from the end, of a text. Lines end words. */
-function wordEnd(text: string, isForward: boolean): number {
+/** Where a word key leads from a place in a text. Lines end words. */
+function wordEnd(text: string, place: number, isForward: boolean): number {
   const units = unitsOf(text)
   if (!isForward) {
-    const last = units.at(-1)
-    return last?.kind === 'break' && last.end < text.length ? last.end : (last?.start ?? 0)
+    const last = units.findLast(({ start }) => start < place)
+    return last?.kind === 'break' && last.end < place ? last.end : (last?.start ?? 0)
   }
-  const [first, second] = units
+  const [first, second] = units.filter(({ end }) => end > place)
   if (!first) return text.length
-  if (first.kind === 'break') return first.start || first.end
+  if (first.kind === 'break') return first.start > place ? first.start : first.end
   // There the keys go on to the next word.
   return isWin ? (second?.start ?? text.length) : first.end
 }
+
+const textOf = (seen: readonly ISeen[]) => seen.map((piece) => piece.text).join('')
 
 /** What a word key passes, marks or deletes, without what is hidden beside it. Null where nothing is seen on its way. */
 export function wordBeside(content: ISeenText, offset: number, isForward: boolean): IRange | null {
   const { length } = content.text
   for (let reach = REACH; ; reach *= 8) {
-    const [start, end] = isForward ? [offset, Math.min(offset + reach, length)] : [Math.max(offset - reach, 0), offset]
+    const [start, end] = [Math.max(offset - reach, 0), Math.min(offset + reach, length)]
     const seen = content.seenBetween(start, end, offset)
-    const text = seen.map((piece) => piece.text).join('')
-    const place = wordEnd(text, isForward)
+    const text = textOf(seen)
+    const place = textOf(content.seenBetween(start, offset, offset)).length
+    const next = wordEnd(text, place, isForward)
     const isWhole = isForward ? end === length : start === 0
     // Where the part ends, a word may go on.
-    if (!isWhole && place === (isForward ? text.length : 0)) continue
-    return text ? sourceOf(seen, isForward ? { start: 0, end: place } : { start: place, end: text.length }) : null
+    if (!isWhole && next === (isForward ? text.length : 0)) continue
+    return next === place ? null : sourceOf(seen, isForward ? { start: place, end: next } : { start: next, end: place })
   }
 }
 
@@ -65,8 +68,8 @@ export function wordAt(content: Content, offset: number, isBefore = false): IRan
   for (let reach = REACH; ; reach *= 8) {
     const around = { start: Math.max(offset - reach, 0), end: Math.min(offset + reach, length) }
     const seen = content.seenBetween(around.start, around.end, offset)
-    const text = seen.map((piece) => piece.text).join('')
-    const place = content.seenBetween(around.start, offset, offset).reduce((sum, piece) => sum + piece.text.length, 0)
+    const text = textOf(seen)
+    const place = textOf(content.seenBetween(around.start, offset, offset)).length
     const units = unitsOf(text).filter((unit) => unit.start <= place && place <= unit.end && unit.kind !== 'break')
     const words = units.filter(({ kind }) => kind === 'word')
     const unit = words.at(isBefore ? 0 : -1) ?? units.at(-1)
