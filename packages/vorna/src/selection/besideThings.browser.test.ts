@@ -49,6 +49,8 @@ it.each([
   // Nor is the marker of a heading marked by who marks its words.
   ['## Ch|apter', '{Shift>}{Home}{/Shift}x', '## x|apter'],
   ['a{++new|++}{>>AB: why<<}**bold**', '{Delete}', 'a{++new++}{>>AB: why<<}**|old**'],
+  ['|![](a.png) bcd', '{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}x', 'x|cd'],
+  ['one  \n|![](a.png)', '{Shift>}{ArrowLeft}{ArrowLeft}{ArrowLeft}{/Shift}x', 'ox|![](a.png)'],
   // A word is what it is with the letters on its other side.
   ["some don'|t", '{Control>}{ArrowLeft}{/Control}', "some |don't"],
   ["some don|'t", '{Control>}{ArrowRight}{/Control}', "some don't|"],

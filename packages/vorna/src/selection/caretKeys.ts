@@ -22,14 +22,17 @@ export function stepSideways(content: Format, event: KeyboardEvent): boolean {
   const letter = isByWord ? null : letterBeside(content, focus.offset, isForward)
   // What is selected only ends.
   const isEnd = !isByWord && !isCollapsed && !event.shiftKey
-  if (letter?.isAmongLetters && !isEnd) return true
+  // From before a picture the page would select on from behind it.
+  if (letter?.isAmongLetters && isCollapsed && !event.shiftKey) return true
 
   event.preventDefault()
   const selected = { start: start.offset, end: end.offset }
   const passed = isEnd ? selected : isByWord ? wordBeside(content, focus.offset, isForward) : letter
   if (passed) {
     const place = { offset: isForward ? passed.end : passed.start }
-    content.follow({ anchor: event.shiftKey ? anchor : place, focus: place }, true)
+    const moved = { anchor: event.shiftKey ? anchor : place, focus: place }
+    content.follow(moved, !letter?.isAmongLetters || content.checkNeedRender(moved) || content.checkNeedRender())
+    revealCaret(content.vorna.domNode)
   } else if (!event.shiftKey) {
     content.leave(isForward, isByWord)
   }
