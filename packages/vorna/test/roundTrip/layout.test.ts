@@ -491,3 +491,10 @@ test('what comes into an empty item of a list with wide markers leaves the other
   const next = given('-   a\n').after([list!]).after(states('- a\n- b\n  - c\n'))
   expect(next.text).toBe('-   a\n-   b\n    -   c\n')
 })
+
+test.each(['', 'call '])('a task that was written while it waited for a word ends with that word: "%s"', (waiting) => {
+  const tasks = (words: string): IBlockState[] =>
+    JSON.parse(JSON.stringify(states('a\n\n- [ ] b\n')).replace('"b"', JSON.stringify(words)))
+  const layout = given('a\n').after(tasks(waiting))
+  expect(layout.after(tasks('call Ann')).text).toBe('a\n\n- [ ] call Ann\n')
+})

@@ -213,7 +213,10 @@ function editedLine(own: string, before: string, after: string): string {
   // Another line, which has nothing of this one.
   if (!hasWords(before.slice(0, start) + before.slice(end))) return after
   const place = placesIn(before, own)
-  return own.slice(0, place(start)) + after.slice(start, end + growth) + own.slice(place(end))
+  const rest = own.slice(place(end))
+  // The blank behind a task that waited for its next word is the one before it.
+  const isWaiting = end === before.length && rest.trim() === '' && /^\[[x ]\]/i.test(before)
+  return own.slice(0, place(start)) + after.slice(start, end + growth) + (isWaiting ? '' : rest)
 }
 
 /** Where a place in one text is in another that differs from it in its layout. It stays beside the word that it is at. */
