@@ -220,7 +220,7 @@ it('a suggestion for such a word tears no format', () => {
   const { vorna } = editor
   vorna.setSuggestMode('AB')
   expect(vorna.replaceCurrentWordInlineUnsafe('teh', 'the')).toBe(true)
-  expect(vorna.getMarkdown().trim()).toBe('t{~~e~>h~~}{>>AB<<}{~~**h**~>**e**~~}{>>AB<<}')
+  expect(vorna.getMarkdown().trim()).toBe('{~~te**h**~>th**e**~~}{>>AB<<}')
   expect(editor.disagreement()).toBeNull()
   vorna.undo()
   expect(vorna.getMarkdown().trim()).toBe('te**h**')

@@ -557,7 +557,7 @@ export abstract class Content extends TreeNode {
     const wrong = letters.slice(same.start, letters.length - same.end)
     const [first = 0] = letters
     const start = wrong[0] ?? (letters[same.start - 1] ?? first - 1) + 1
-    if (this.vorna.suggestInitials) return this._suggestLetters(wrong, start, insert)
+    if (this.vorna.suggestInitials) return this.suggestLetters(wrong, start, insert)
 
     const behind = this.text.length - (letters.at(-1) ?? 0) - 1
     const text = this.text.split('')
@@ -573,21 +573,6 @@ export abstract class Content extends TreeNode {
     const caret = Math.max(rest?.start ?? 0, this.text.length - behind)
     this.setCursor(caret, caret, true)
     return true
-  }
-
-  /** A suggestion over the border of a format would tear it: there is one for each side, the last one made first. */
-  private _suggestLetters(wrong: readonly number[], start: number, insert: string): boolean {
-    const borders = wrong.flatMap((offset, index) => (index > 0 && offset !== wrong[index - 1]! + 1 ? index : []))
-    const ends = [...borders, wrong.length]
-    return [0, ...borders]
-      .map((from, index) => {
-        const to = ends[index] ?? from
-        const text = insert.slice(from, to === wrong.length ? undefined : to)
-        return [wrong[from] ?? start, (wrong[to - 1] ?? start - 1) + 1, text] as const
-      })
-      .toReversed()
-      .map((edit) => this.suggestReplace(...edit))
-      .some(Boolean)
   }
 
   /** Typing an opening character over a selection puts the selection between the pair. */
@@ -624,6 +609,11 @@ export abstract class Content extends TreeNode {
   suggestReplace(_from: number, _to: number, _insert: string): boolean {
     this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
     return false
+  }
+
+  /** Puts others in the place of single letters. */
+  suggestLetters(_wrong: readonly number[], start: number, insert: string): boolean {
+    return this.suggestReplace(start, start, insert)
   }
 
   /** The note of a comment is written: the caret goes on behind it. False when it is in none. */

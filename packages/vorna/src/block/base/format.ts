@@ -2,6 +2,7 @@ import { CLASS_NAMES } from '../../config'
 import { LongTexts } from '../../inlineRenderer/longTexts'
 import { movePlaces } from '../../inlineRenderer/movePlaces'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
+import { Reviewed } from '../../review/reviewed'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
 import { goToLineEdge, stepLine, stepSideways } from '../../selection/caretKeys'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
@@ -624,6 +625,33 @@ export abstract class Format extends Content {
     this.vorna.flush()
     history.cutoff()
     return isChanged
+  }
+
+  /**
+   * A suggestion over the border of a format would tear it: there is one for each side, the last one made first. Its
+   * mark may begin before it, and the letters of the others are found again behind that.
+   */
+  override suggestLetters(wrong: readonly number[], start: number, insert: string): boolean {
+    const reviewed = () => new Reviewed(this.text, this.source().read)
+    const given = reviewed()
+    const borders = wrong.flatMap((offset, index) => (index > 0 && offset !== wrong[index - 1]! + 1 ? index : []))
+    const ends = [...borders, wrong.length]
+    return [0, ...borders]
+      .map((from, index) => {
+        const to = ends[index] ?? from
+        const text = insert.slice(from, to === wrong.length ? undefined : to)
+        const range = {
+          start: given.toAccepted(wrong[from] ?? start),
+          end: given.toAccepted((wrong[to - 1] ?? start - 1) + 1),
+        }
+        return { range, text }
+      })
+      .toReversed()
+      .map(({ range, text }) => {
+        const { start, end } = reviewed().toMarked(range)
+        return this.suggestReplace(start, end, text)
+      })
+      .some(Boolean)
   }
 
   // ---------------------------------------------------------------------------------------------
