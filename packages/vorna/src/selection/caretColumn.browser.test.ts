@@ -113,6 +113,12 @@ it.each([0.5, 0.875, 2])('takes one line after another in a window that is zoome
   for (const line of [2, 1, 0]) expect(await seen('{ArrowUp}')).toBe(line)
 })
 
+it('leads from the start of a line of code to the start of the text below', async () => {
+  const editor = mount('```\na\n|b\n```\n\nill')
+  await editor.press('{ArrowDown}')
+  expect(editor.marked()).toBe('```\na\nb\n```\n\n|ill')
+})
+
 it('gets past lines of images', async () => {
   const line = '[![Build][badge]][badge]'
   const badge = '[badge]: data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'

@@ -112,6 +112,9 @@ export class CaretColumn {
   /** Where the caret arrives in a text above or below, or null without a column. */
   find(content: Content, isAbove: boolean): number | null {
     if (this._x === null) return null
+    // Code stands a little further in, which is no column.
+    const from = this._vorna.getSelection()?.focus
+    if (from && startsCode(from) && !this.hasStrayed) this._x = 0
     content.scrollPage?.reveal(content)
     const line = lineAt(content, { offset: isAbove ? content.text.length : 0 })
     // The marker of an empty heading is not hidden.
@@ -124,6 +127,9 @@ function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
   const place = placeOn(line, x, isRTL)
   return place === line.parts[0]?.start ? line.start : place
 }
+
+const startsCode = ({ block, offset }: ISelectionEndpoint) =>
+  block.is('codeblock.content') && (offset === 0 || block.text[offset - 1] === '\n')
 
 const isVertical = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
   (key === 'ArrowUp' || key === 'ArrowDown') && !altKey && !ctrlKey && !metaKey
