@@ -64,6 +64,8 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[], ''],
   [[a, b], 'a\n\nb\n'],
   [[tight([a], [b])], '- a\n- b\n'],
+  [[tight([paragraph('```a\nb')], [b])], '- \\```a\n  b\n- b\n'],
+  [[quote(paragraph('```\na\n```\n~~~'))], '> ```\n> a\n> ```\n> \\~~~\n'],
   [[list('-', true, [a], [b])], '- a\n\n- b\n'],
   [[tight([a, tight([b])])], '- a\n  - b\n'],
   [[tight([a, tight([b])])], '- a\n    - b\n', 3],

@@ -166,7 +166,7 @@ export class ExportMarkdown {
         const text = isIndented ? trimStart(state.text) : state.text
         const lead = this.#lead?.text ?? ''
         const [box] = BOX.exec(lead) ?? []
-        return box ? closeFence(box + text).slice(box.length) : escapeStart(lead, closeFence(text))
+        return box ? escapeFence(box + text).slice(box.length) : escapeStart(lead, escapeFence(text))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -239,18 +239,19 @@ export class ExportMarkdown {
 }
 
 /** A fence that somebody is just typing is a paragraph still, which would take in the rest of the document. */
-function closeFence(text: string): string {
+function escapeFence(text: string): string {
   // Struck words that are yet to come.
   if (/^ {0,3}~~~~(?!~)/.test(text)) return `\\${trimStart(text)}`
+  if (!text.includes('```') && !text.includes('~~~')) return text
+  const lines = text.split('\n')
   let open = ''
-  if (text.includes('```') || text.includes('~~~')) {
-    for (const line of text.split('\n')) {
-      const [, fence = '', info = ''] = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line) ?? []
-      if (open) open = fence.startsWith(open) && !info.trim() ? '' : open
-      else if (fence[0] !== '`' || !info.includes('`')) open = fence
-    }
+  let start = 0
+  for (const [index, line] of lines.entries()) {
+    const [, fence = '', info = ''] = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line) ?? []
+    if (open) open = fence.startsWith(open) && !info.trim() ? '' : open
+    else if (fence && (fence[0] !== '`' || !info.includes('`'))) [open, start] = [fence, index]
   }
-  return open ? `${text}\n${open}` : text
+  return open ? escapeFence(lines.with(start, `\\${trimStart(lines[start]!)}`).join('\n')) : text
 }
 
 /** Where the break begins that the end of a line would be read as; -1 without one. */
