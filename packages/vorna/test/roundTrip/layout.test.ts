@@ -498,3 +498,22 @@ test.each(['', 'call '])('a task that was written while it waited for a word end
   const layout = given('a\n').after(tasks(waiting))
   expect(layout.after(tasks('call Ann')).text).toBe('a\n\n- [ ] call Ann\n')
 })
+
+test('indented code right after a list stays code, also beside HTML that nothing says', () => {
+  const [list] = states('- a\n- b\n')
+  const code: IBlockState = { name: 'code-block', text: 'c', meta: { type: 'indented', lang: '' } }
+  const html: IBlockState = { name: 'html-block', text: '<div>\n\n</div>' }
+  const layout = given('- a\n- b\n\nc\n').after([list!, code, html])
+  expect(layout.text).toBe('- a\n- b\n\n```\nc\n```\n\n<div>\n\n</div>\n')
+})
+
+test.each([
+  ['-', '\\-'],
+  ['>', '\\>'],
+  ['12.', '12\\.'],
+  ['#', '\\#'],
+])('a paragraph of an item that is no more than %j stays one', (text, written) => {
+  const [list] = structuredClone(states('*   a\n\n    b\n*   c\n')) as IBulletListState[]
+  Object.assign(list!.children[0]!.children[1]!, { text })
+  expect(given('*   a\n\n    b\n*   c\n').after([list!]).text).toBe(`*   a\n\n    ${written}\n*   c\n`)
+})

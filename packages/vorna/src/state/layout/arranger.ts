@@ -137,7 +137,7 @@ export class Arranger {
 
   /**
    * A block as its author wrote it and with an empty line above it, then with ever more of what has changed in it as the
-   * writer writes it. Last, a text that looks like another block says that it is none.
+   * writer writes it. Last, in a form that is taken for no other block, whatever stands above.
    */
   #formsOf(part: IPart, anew: readonly ILine[], written?: readonly ILine[]): IPart[] {
     const former = part.own ?? part
@@ -149,7 +149,7 @@ export class Arranger {
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
     const lines = written ?? writtenLines(part.state, this.dialect)
-    const text = part.state.name === 'paragraph' ? linesOf(trimStart(part.state.text)).map(escaped) : lines
+    const text = this.#unmistakable(part.state) ?? lines
     return [
       part,
       { ...part, gap, own },
@@ -158,6 +158,13 @@ export class Arranger {
       { ...part, lines, gap, own },
       { ...part, lines: text, gap, own },
     ]
+  }
+
+  /** Text that looks like another block, and code whose indent would make it a part of the list above. */
+  #unmistakable(state: IBlockState): readonly ILine[] | null {
+    if (state.name === 'paragraph') return linesOf(trimStart(state.text)).map(escaped)
+    if (state.name !== 'code-block') return null
+    return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
   }
 
   #edited({ state: old, lines }: IPart, state: IBlockState, isAnew: boolean): readonly ILine[] | null {

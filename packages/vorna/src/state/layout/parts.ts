@@ -107,9 +107,12 @@ function partsByState(states: readonly IBlockState[], lines: readonly ILine[], g
 /** Markdown has no word for an empty paragraph among others: nothing is written for it. */
 export const told = (states: readonly IBlockState[]) => states.filter((state) => !isBlank(state))
 
+/** A text that is no more than the marker of an item, a quote or a heading. */
+const LONE_MARKER = /^(?:(?=(?:[-+*>]|#{1,6})[ \t]*$)|\d{1,9}(?=[.)][ \t]*$))/
+
 function toldInside(state: IBlockState): IBlockState {
-  // Blanks before its words would make code of a paragraph.
-  if (state.name === 'paragraph') return { ...state, text: trimStart(state.text) }
+  // Blanks before its words would make code of a paragraph, and a marker alone an empty block.
+  if (state.name === 'paragraph') return { ...state, text: trimStart(state.text).replace(LONE_MARKER, '$&\\') }
   if (!('children' in state) || state.name === 'table') return state
   const children = told(state.children)
   const kept = children.length > 0 ? children : state.children.slice(0, 1)
