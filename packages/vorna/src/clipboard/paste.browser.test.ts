@@ -66,6 +66,18 @@ describe('into a format, a formula or an address', () => {
   ])
 })
 
+test.each([
+  ['a ‸b', 'x', 'a **x‸**b'],
+  ['a ‸b', 'x\n\ny', 'a x\n\ny‸b'],
+  ['‸', '- x\n- y', '- x\n- y‸'],
+  ['# ‸b', '- x\n- y', '- x\n- y‸\n\n# b'],
+])('bold that was just begun in %j takes words, and leaves nothing around blocks: %j', async (before, text, after) => {
+  const editor = mount(before, { caret: '‸' })
+  editor.vorna.format('strong')
+  await paste(editor, { text })
+  expect(editor.marked()).toBe(after)
+})
+
 describe('into a heading', () => {
   testPastes([
     ['# a‸b', 'x', '# ax‸b'],

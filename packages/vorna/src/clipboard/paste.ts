@@ -120,7 +120,10 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     makeRoom(hub, context, () => blocks?.states ?? (type === 'code' ? [] : readMarkdown(hub.vorna, markdownOf())))
     if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })
   }
-  place.edit(() => vorna.editor.history.asOneStep(paste))
+  place.edit(() => {
+    dropBegunFormats(hub, markdownOf)
+    vorna.editor.history.asOneStep(paste)
+  })
 }
 
 /** What has just been taken from this document. */
@@ -133,15 +136,24 @@ export function pasteOwnText(hub: Clipboard, text: string, blocks: ICopiedBlocks
 /** Only a table can be pasted over several cells. */
 const isOverCells = ({ selection: { table } }: Clipboard) => table.hasSelection && !table.isSingleCellSelected
 
+/** A single text flows into the one at the caret. */
+const isWords = ([first, second]: readonly IBlockState[]) =>
+  !first || (!second && (first.name === 'paragraph' || first.name.endsWith('-heading')))
+
+/** What a command has just begun waits for words: blocks would part its markers. In a cell all is words. */
+function dropBegunFormats(hub: Clipboard, markdownOf: () => string) {
+  const content = placeOf(hub)?.first
+  if (!content || !isFormat(content) || !content.hasEmptyFormats || content.is('table.cell.content')) return
+  if (!isWords(readMarkdown(hub.vorna, markdownOf()))) content.takeBackFormats()
+}
+
 /** Blocks that are pasted in front of a heading's words leave it a heading. */
 function makeRoom({ vorna }: Clipboard, context: IPasteContext, readStates: () => readonly IBlockState[]) {
   const { anchorBlock, wrapperBlock, start, end } = context
   const isBefore =
     start === end && start <= anchorBlock.wordsOffset && anchorBlock.text.length > anchorBlock.wordsOffset
   if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore) return
-  const [first, second] = readStates()
-  // A single text flows into the heading's.
-  if (!first || (!second && (first.name === 'paragraph' || first.name.endsWith('-heading')))) return
+  if (isWords(readStates())) return
   const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
   wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)
   const content = paragraph.firstContentInDescendant()

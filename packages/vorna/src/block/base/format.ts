@@ -152,10 +152,14 @@ export abstract class Format extends Content {
     if (!this._typedFormats?.hasAddress) this.dropEmptyFormats()
   }
 
-  /** Those that a command or a deletion has left at the caret for words that did not come. */
+  /** Whether a command or a deletion has left some at the caret for words that are to come. */
+  get hasEmptyFormats(): boolean {
+    return this._typedFormats?.isEmpty(this.text) ?? false
+  }
+
   dropEmptyFormats() {
     // What is composed is there already, though the text does not hold it yet.
-    if (this.isComposed || !this._typedFormats?.isEmpty(this.text)) return
+    if (this.isComposed || !this.hasEmptyFormats) return
     const cursor = this.getCursor()
     if (cursor) this.follow(cursor, true)
     else this._dropTypedFormats()
@@ -184,7 +188,7 @@ export abstract class Format extends Content {
     const hasNewSyntax = this._checkNotSameToken(this.text, text)
     this.markInput(inputType, data)
     // Undo that stopped between empty markers would lose the undone words as soon as those go.
-    if (this._typedFormats?.isEmpty(this.text)) this.vorna.editor.history.continueStep()
+    if (this.hasEmptyFormats) this.vorna.editor.history.continueStep()
     const growth = text.length - this.text.length
     this.text = text
     this._markedText = /^[*_~]$/.test(data ?? '') ? text : null
