@@ -103,6 +103,19 @@ describe.skipIf(!hasVirtualDisplay)('visible windows', () => {
     expect(asked).toEqual(['close-request'])
   })
 
+  test.skipIf(!findProgram('xdotool'))('Control and the wheel ask the application, also of a busy page', async () => {
+    await win.focus()
+    await waitFor(async () => win.isFocused && (await evaluate(win, 'document.hasFocus()')))
+    const asked = listen(win, 'zoom-gesture')
+    const ratio = await evaluate(win, 'devicePixelRatio')
+    await evaluate(win, 'void setTimeout(() => { for (const end = Date.now() + 500; Date.now() < end; ); })')
+    await run('xdotool', ['mousemove', '400', '300', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl'])
+    await waitFor(() => asked.length)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(asked).toEqual(['zoom-gesture in'])
+    expect(await evaluate(win, 'devicePixelRatio')).toBe(ratio)
+  })
+
   test('after a crash the window shows the message, takes the keyboard and loads again', async () => {
     const crashed = once(win, 'crashed')
     asPage(win)

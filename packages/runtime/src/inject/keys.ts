@@ -160,23 +160,15 @@ export function watchKeys(road: KeyRoad): void {
 }
 
 /**
- * Control and the wheel would zoom the page in the browser's own way. A listener that may stop the wheel
- * makes every scrolling wait for it, so it is there only while Control is down.
+ * Control and the wheel would zoom the page in the browser's own way as well. The listener is always there:
+ * one that is set when Control goes down comes too late while the page is busy, and never when that happened
+ * in another window. Only the first step of each scrolling waits for it.
  */
 function watchZoomGesture(tell: (message: FromHost) => void): void {
-  let isWatching = false
   const onWheel = (event: WheelEvent) => {
     if (!event.ctrlKey) return
     event.preventDefault()
     if (event.deltaY !== 0) tell({ t: 'zoom-gesture', direction: event.deltaY < 0 ? 'in' : 'out' })
   }
-  const watch = (on: boolean) => {
-    if (on === isWatching) return
-    isWatching = on
-    if (on) addEventListener('wheel', onWheel, { capture: true, passive: false })
-    else removeEventListener('wheel', onWheel, true)
-  }
-  addEventListener('keydown', (event) => event.key === 'Control' && watch(true), true)
-  addEventListener('keyup', (event) => event.key === 'Control' && watch(false), true)
-  addEventListener('blur', (event) => event.target === window && watch(false), true)
+  addEventListener('wheel', onWheel, { capture: true, passive: false })
 }
