@@ -72,6 +72,11 @@ test.each([
   ['an item', '# A\n*   a\n*   b\n', '# A\n*   a\n*   new\n*   b\n'],
   ['a first item', '# A\n\n  * a\n  * b\n', '# A\n\n  * new\n  * a\n  * b\n'],
   ['a first nested item', '- a\n    - b\n', '- a\n    - new\n    - b\n'],
+  [
+    'a first item two lists further in',
+    '- a\n    - b\n\n        - c\n    - d\n',
+    '- a\n    - b\n\n        - new\n        - c\n    - d\n',
+  ],
   ['a first quoted item', '> a\n>   * b\n', '> a\n>   * new\n>   * b\n'],
   ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
   ['an item between close ones', '- a\n- b\n\n- c\n', '- a\n- new\n- b\n\n- c\n'],

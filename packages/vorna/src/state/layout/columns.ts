@@ -90,8 +90,8 @@ export class Columns {
     const column = this.at(line)
     const { indent, marks } = startOf(line)
     if (marks.length === 0 || column.space !== undefined) return column
-    const own = [before, this.former?.lists.get(indent)?.own].find((own = '\t\t') => {
-      const further = widthOf(own) - widthOf(column.own)
+    const own = [before, this.former?.lists.get(indent)?.own].find((own) => {
+      const further = own === undefined ? -1 : widthOf(own) - widthOf(column.own)
       return further >= 0 && further < 4
     })
     return own === undefined ? column : { written: indent, own }
