@@ -208,7 +208,10 @@ export function reformat(
   change: (pieces: readonly ITextPiece[], outer: ReadonlySet<ITextFormat>) => readonly ITextPiece[],
 ): IChangedText {
   const tokens = read(text)
-  const [start, end] = [beforeEscape(tokens, range.start), beforeEscape(tokens, range.end)]
+  const { start, end } = besideNotes(tokens, {
+    start: beforeEscape(tokens, range.start),
+    end: beforeEscape(tokens, range.end),
+  })
   const reading = new Reading(text, tokens, [start, end])
   const pieces = reading.pieces({ start, end })
   const common = pieces.reduce(

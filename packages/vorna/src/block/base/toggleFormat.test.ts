@@ -35,6 +35,10 @@ test.each([
   ['a |b *c| d* e', 'inline_code', 'a `|b `*`c|` d* e'],
   // What stands beside the selection stays as it is written.
   ['**note**|: a| b', 'em', '**note**_|: a|_ b'],
+  // Half of a note is none.
+  ['a {>>on|e note<<} b| [**c**](d)', 'strong', 'a {>>one note<<}| **b|** [**c**](d)'],
+  ['a |b {>>on|e note<<}', 'strong', 'a **|b** |{>>one note<<}'],
+  ['a {>>one |note|<<} b', 'strong', 'a {>>one |note|<<} b'],
   // What is written in code, a formula or an address is no format.
   ['a <http://b.|c|/d>', 'strong', 'a **|<http://b.c/d>|**'],
   ['|a ![b](c) $d$ e|', 'inline_code', '`|a `![b](c)` `$d$` e|`'],

@@ -1,5 +1,6 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
+import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { reformat } from './changeText'
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
@@ -54,6 +55,10 @@ function isPlainAt(token: IInlineToken, { start, end }: IRange): boolean {
   return plain.some((range) => range.start < start && end < range.end)
 }
 
+/** What somebody remarks is plain text: markers in it would make the remark a part of the document. */
+const isPartOfNote = (token: IInlineToken, { start, end }: IRange) =>
+  isCriticComment(token) && token.range.start <= start && end <= token.range.end && end - start < token.raw.length
+
 /** The selection lies where no format can begin, so the whole gets it. */
 function addAround(selected: ISelectedText, token: IInlineToken, type: string): ISelectedText {
   const { text } = selected
@@ -89,6 +94,8 @@ export function toggleFormat({ text, read }: IReadText, range: IRange, type: str
   const plainAround = formats.find((token) => isPlainAt(token, selected))
   if (isCaret || type === 'image')
     return plainAround ? addAround(selected, plainAround, type) : addFormat(selected, type)
+
+  if (tokensAround(tokens, selected.start, selected.end).some((token) => isPartOfNote(token, selected))) return selected
 
   const meant = type === 'inline_code' ? withBackticks(tokens, selected) : selected
   const whole = { text, ...withWhole(tokens, meant) }
