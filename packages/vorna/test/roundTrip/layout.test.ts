@@ -142,6 +142,11 @@ test.each([
   expect(written).toBe(`${markdown}${lead.trimEnd()}\n${lead}b\n`)
 })
 
+test('code that becomes text keeps its indents', () => {
+  const text: IBlockState[] = ['a', '  b'].map((text) => ({ name: 'paragraph', text }))
+  expect(given('```\na\n\n  b\n```\n').after(text).text).toBe('a\n\n  b\n')
+})
+
 test('a list that is cut in two keeps its columns in both parts', () => {
   const edited = '  *  a\n\nnew\n\n  *  b\n  *  c\n'
   expect(given('  *  a\n  *  b\n  *  c\n').after(states(edited)).text).toBe(edited)
