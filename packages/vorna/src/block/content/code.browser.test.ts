@@ -50,7 +50,7 @@ describe('keys in code', () => {
       [code('\ta|', 'b|'), '{Tab}', code('\t\ta|', '\tb|')],
       ['```make\nall:|\n```', '{Enter}{Tab}cc', '```make\nall:\n\tcc|\n```'],
       // Who only moves up passes by the language.
-      [`a\n\n${code('|b')}`, '{ArrowUp}c', `ac|\n\n${code('b')}`],
+      [`a\n\n${code('|b')}`, '{ArrowUp}c', `c|a\n\n${code('b')}`],
       [code('f() {|', '}'), 'a', code('f() {a|', '}')],
       [code('|'), 'let', code('let|')],
       [code('a|b'), '{Backspace}{Delete}', code('|')],
