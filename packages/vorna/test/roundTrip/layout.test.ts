@@ -77,6 +77,11 @@ test.each([
     '- a\n    - b\n\n        - c\n    - d\n',
     '- a\n    - b\n\n        - new\n        - c\n    - d\n',
   ],
+  [
+    'a line of blanks in code',
+    '- a\n    - b\n\n      ```\n      c\n          d\n      ```\n',
+    '- a\n    - b\n\n      ```\n      c\n          d\n          \n      ```\n',
+  ],
   ['a first quoted item', '> a\n>   * b\n', '> a\n>   * new\n>   * b\n'],
   ['a nested item', '*   a\n*   b\n', '*   a\n    *   new\n*   b\n'],
   ['an item between close ones', '- a\n- b\n\n- c\n', '- a\n- new\n- b\n\n- c\n'],

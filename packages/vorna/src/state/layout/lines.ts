@@ -152,7 +152,11 @@ export function editedLines(
     const model = likeItems ? [near, near + 1, near - 1].find(isLike) : isNear ? near : undefined
     const space =
       model === undefined || (isAnew && (isBelowChange || !isSame))
-        ? after.slice(at - gap, at).map((line) => ({ text: columns.newLine(line, columns.at(line)).trimEnd() }))
+        ? after.slice(at - gap, at).map((line) => {
+            const text = columns.newLine(line, columns.at(line))
+            // Code has lines of blanks.
+            return { text: /[ \t]$/.test(line) ? text : text.trimEnd() }
+          })
         : given[model]!.gap
     isBelowChange = !isSame
     last = place ?? last
