@@ -52,6 +52,8 @@ export default defineConfig({
           environment: 'node',
           include: ['test/e2e/**/*.test.ts'],
           ...PATIENCE,
+          // Whole windows, the system's clipboard and its focus are not ours alone.
+          retry: 1,
           fileParallelism: false,
         },
       },
