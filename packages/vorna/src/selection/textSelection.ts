@@ -295,6 +295,11 @@ export class TextSelection {
       this._isSelecting = shiftKey
       this._pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
     })
+    // A key may move the caret before the click is done with.
+    eventCenter.attachDOMEvent(domNode, 'keydown', () => {
+      this._pressed = null
+      this._released = null
+    })
     eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {
       if (buttons === 1) this._isSelecting = true
     })
