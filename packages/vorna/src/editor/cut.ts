@@ -50,7 +50,7 @@ function cutSpan(vorna: Vorna, selected: IOrderedRange, keepsPlace: boolean) {
   if (hasTail && !(isTailWhole && keepsPlace)) return leaveTail(range)
   const place = replaceByParagraph(first)
   if (hasTail) removeBetween(place, last)
-  else removeBlocks(place, last)
+  else removeUpTo(place, last)
   if (keepsPlace) place.setCursor(0, 0, true)
   else leavePlace(place)
 }

@@ -242,6 +242,8 @@ export class Search {
     if (this._activeBlock !== this.vorna.editor.activeContentBlock) this._activeBlock?.blurHandler()
     active?.focusHandler()
     this._activeBlock = active
+    // Whoever scrolls to a match in the source of a diagram finds it where it stays.
+    this.vorna.editor.scrollPage?.showFocused()
   }
 
   /**

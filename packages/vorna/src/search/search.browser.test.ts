@@ -32,6 +32,15 @@ test('marks every match, moves the active one round, and leaves it selected', ()
   expect(editor.marked()).toBe('apple banana apple\n\n- |apple|')
 })
 
+test('a match in the source of a drawing can be seen at once, also when it is the only one left', () => {
+  const { vorna } = mount('a cat\n\n```mermaid\ngraph TD\n  cat --> dog\n```')
+  const isSeen = () => vorna.domNode.querySelector<HTMLElement>('.vn-diagram-block pre')?.offsetWidth !== 0
+  vorna.search('cat')
+  expect(isSeen()).toBe(false)
+  vorna.replace('horse', { isSingle: false })
+  expect(isSeen()).toBe(true)
+})
+
 test('replaces one, then the next, then all; each is one step', () => {
   const editor = mount('# cat\n\ncat cat\n\n- cat')
   editor.vorna.search('cat')
