@@ -182,6 +182,8 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a\\\nb', 'a\\\\\nb'],
     // The window shows them, too.
     ['a \\<your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
+    ['<b class="x">a</b> <a href="/b">c</a><a name="d"></a>', '\\textbf{a} \\href{/b}{c}\\protect\\hypertarget{d}{}{}'],
+    ['<h2 align="center">A</h2>\n\n<ul><li>b</li></ul>', '\\subsection{A}\\label{a}}\n\n\\begin{itemize}'],
     ['[b]: c d\n\n[e][f]\n\n[f]: /g "h"', '{[}b{]}: c d\n\n\\href{/g}{e}'],
     ['```\n[b]: c d\n```', '\n[b]: c d\n'],
     ['<pre>\nb  <i>c</i>\n</pre>', 'b  c\n\\end{verbatim}'],
@@ -247,7 +249,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('fits pictures and tables to
   const rtf = readFileSync(at('x.rtf'), 'utf8')
   const [width] = /(?<=\\picwgoal)\d+/.exec(rtf) ?? []
   expect(Number(width)).toBe(6 * 1440)
-  expect(rtf.match(/HYPERLINK "#(one|two)"/g)).toHaveLength(2)
+  expect(rtf.match(/HYPERLINK \\\\l "(one|two)"|bkmkstart (one|two)/g)).toHaveLength(4)
   expect(rtf.indexOf('One')).toBeLessThan(rtf.indexOf('HYPERLINK'))
 
   await send({ type: 'latex', content, pathname: at('n.md') })

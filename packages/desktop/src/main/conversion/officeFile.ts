@@ -159,6 +159,7 @@ function openDocumentLook(name: string): string {
 /** The third colour is that of marked words. */
 function finishRichText(text: string): string {
   return text
+    .replaceAll('{\\*\\fldinst{HYPERLINK "#', '{\\*\\fldinst{HYPERLINK \\\\l "')
     .replace(/(\{\\colortbl;(?:\\red\d+\\green\d+\\blue\d+;){2})\}/, '$1\\red255\\green255\\blue0;}')
     .split('\\trgaph120')
     .map((row, index) => {

@@ -83,10 +83,28 @@ if KNOWS_HTML then
   for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Link', 'Span' }) do last[kind] = cleanAttributes end
   function last.Image(image) return keepShown(image) or cleanAttributes(image) end
 end
+-- This format names places by bookmarks, and pandoc writes none.
+if FORMAT == 'rtf' then
+  local function nameOf(anchor)
+    return (#anchor > 40 or anchor:find('[^%w._-]')) and 'X' .. pandoc.utils.sha1(anchor):sub(2) or anchor
+  end
+  local function markPlace(element)
+    if element.identifier == '' then return nil end
+    local name = nameOf(element.identifier)
+    table.insert(element.content, 1, pandoc.RawInline('rtf', '{\\*\\bkmkstart ' .. name .. '}{\\*\\bkmkend ' .. name .. '}'))
+    return element
+  end
+  last.Header, last.Span = markPlace, markPlace
+  function last.Link(link)
+    link.target = link.target:gsub('^#(.+)', function(anchor) return '#' .. nameOf(anchor) end)
+    return link
+  end
+end
 
 -- One after the other goes through the whole document, what its data say included.
 return {
-  { Blocks = readTables, Header = Header },
+  { Blocks = readHtml },
+  { Header = Header },
   { Code = Code, Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
   { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },
   { BulletList = BulletList, CodeBlock = CodeBlock, OrderedList = OrderedList, Div = Div, Table = Table },

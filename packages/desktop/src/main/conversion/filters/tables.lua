@@ -142,22 +142,25 @@ local function Table(cells)
   return pandoc.Div({ smaller, cells, pandoc.RawBlock('latex', '}') })
 end
 
--- The reader takes a table in HTML apart, and what the others do not know: text that is laid out already.
-local function readTables(blocks)
+-- The reader takes HTML apart, and these others do not know: text that is laid out already, tables, lists and headings.
+local WHOLE = setOf('table ul ol dl blockquote h1 h2 h3 h4 h5 h6')
+local function readHtml(blocks)
   if KNOWS_HTML or PANDOC_VERSION < '2.17' then return nil end
-  local done, start, depth = pandoc.List(), 0, 0
+  local done, start, depth, outer = pandoc.List(), 0, 0, nil
   for _, block in ipairs(blocks) do
-    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?%a+)[%s>]')
-    done:extend(tag == 'pre' and pandoc.read(block.text, 'html').blocks or { block })
-    if tag == 'table' then
-      if depth == 0 then start = #done end
+    local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?%a+%d?)[%s/>]')
+    local isRead = tag == 'pre' or tag == 'hr'
+    done:extend(isRead and pandoc.read(block.text, 'html').blocks or { block })
+    if depth == 0 and WHOLE[tag] then outer, start = tag, #done end
+    if tag == outer then
       depth = depth + 1
-    elseif tag == '/table' and depth > 0 then
+    elseif depth > 0 and tag == '/' .. outer then
       depth = depth - 1
       if depth == 0 then
         local html = pandoc.write(pandoc.Pandoc({ table.unpack(done, start) }), 'html')
         while #done >= start do done:remove() end
-        done:extend(pandoc.read(html, 'html').blocks)
+        -- Headings get their names later.
+        done:extend(pandoc.read(html, 'html-auto_identifiers').blocks)
       end
     end
   end

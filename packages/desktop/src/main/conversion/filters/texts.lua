@@ -167,6 +167,13 @@ local function Link(link)
   return link
 end
 
+function FORMATS.a(content, tag)
+  local read = pandoc.read(tag .. '</a>', 'html').blocks[1]
+  local link = read and read.content[1] or pandoc.Span({})
+  link.content = content
+  return link.t == 'Link' and Link(link) or link
+end
+
 -- Links lead to a heading by its own name or by its words, and a note is none of them.
 local headings = {}
 local function Header(heading)
@@ -359,13 +366,14 @@ local function Inlines(inlines)
   for _, inline in ipairs(inlines) do
     local kind = inline.t
     local html = kind == 'RawInline' and inline.format == 'html' and inline.text:gsub('^</?%a+', string.lower) or ''
-    local opened, closed = html:match('^<(%a+)>$'), html:match('^</(%a+)>$')
+    local opened, closed = html:match('^<(%a+)[%s>]'), html:match('^</(%a+)%s*>$')
     if opened and FORMATS[opened] then
-      starts[opened] = #done + 1
+      starts[opened] = { at = #done + 1, tag = html }
     elseif closed and starts[closed] then
-      local content = table.move(done, starts[closed], #done, 1, {})
-      for at = #done, starts[closed], -1 do done[at] = nil end
-      table.insert(done, FORMATS[closed](content))
+      local start = starts[closed]
+      local content = table.move(done, start.at, #done, 1, {})
+      for at = #done, start.at, -1 do done[at] = nil end
+      table.insert(done, FORMATS[closed](content, start.tag))
       starts[closed] = nil
     elseif html:match('^<img[%s/]') or html:match('^<br') then
       for _, block in ipairs(pandoc.read(html, 'html').blocks) do
