@@ -276,6 +276,10 @@ describe('pandoc', () => {
     await receive(win, 'ov::window::drop', [at('page.html')])
     const text = 'a[^1]  \nb\n\n-   [x] x\n-   [ ] y\n\n1.  Note [↩](#fnref-1)\n\n[^1]: Note\n'
     expect(requests.pop()).toEqual(['text', text])
+
+    file('page.html', '<dl><dt>a</dt><dd>b</dd><p>c</p></dl><p>d <textarea>e <f></textarea> g <textarea> </textarea>')
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    expect(requests.pop()).toEqual(['text', 'a  \nb\n\nc\n\nd\n\n    e <f>\n\ng\n'])
   })
 
   describe.runIf(hasPandoc())('brings back from', () => {

@@ -2,6 +2,7 @@
 import katexStyle from 'katex/dist/katex.min.css?raw'
 import { loadTypesetter } from '../inlineRenderer/typesetter'
 import { inlineMathFonts } from '../state/mathFonts'
+import { replaceWithAll } from '../utils/dom'
 
 /** Of the text around it, in pixels of the page. */
 const TEXT_SIZE = 16
@@ -17,10 +18,15 @@ interface IFormulaDrawing {
 /** Throws what is wrong with the formula. */
 export async function drawFormula(formula: string): Promise<IFormulaDrawing> {
   const katex = await loadTypesetter()
-  const markup = katex.renderToString(formula, { strict: 'ignore', output: 'html' })
+  // Some can stand only in a paragraph of their own.
+  const displayMode = formula.startsWith('\\displaystyle')
+  const markup = katex.renderToString(formula, { displayMode, strict: 'ignore', output: 'html' })
   const place = document.createElement('div')
   place.style.cssText = `position: fixed; visibility: hidden; padding: ${MARGIN}px; font-size: ${TEXT_SIZE}px; line-height: 1.2; white-space: nowrap;`
   place.innerHTML = `${markup}<span style="display: inline-block"></span>`
+  // The number at the edge of the page stands beside the formula here.
+  for (const display of place.querySelectorAll('.katex-display')) replaceWithAll(display, display.childNodes)
+  for (const number of place.querySelectorAll<HTMLElement>('.tag')) number.style.marginLeft = '2em'
   document.body.append(place)
   try {
     // Asking for a size lets the browser see which fonts it needs.

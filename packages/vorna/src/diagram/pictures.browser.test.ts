@@ -66,12 +66,13 @@ test('a vector picture is drawn finer than it is shown, and a broken one is refu
 })
 
 test('a formula is drawn with its letters, and tells how far it reaches below the line', async () => {
-  const [plain, fraction] = await Promise.all(
-    ['x', '\\dfrac{\\sqrt{a}}{b}'].map((formula) =>
+  const [plain, fraction, numbered] = await Promise.all(
+    ['x', '\\dfrac{\\sqrt{a}}{b}', '\\displaystyle \\begin{align}x\\tag{1}\\end{align}'].map((formula) =>
       redrawPicture(`data:application/x-tex,${encodeURIComponent(formula)}`),
     ),
   )
   expect(fraction?.depth).toBeGreaterThan((plain?.depth ?? 0) + 4)
+  expect(numbered?.width).toBeGreaterThan((plain?.width ?? 0) + 40)
   const image = await load(fraction?.address ?? '')
   const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
   const context = canvas.getContext('2d')

@@ -120,9 +120,10 @@ export class PictureFinder {
 const readAnswer = async (address: string, signal?: AbortSignal): Promise<Buffer> =>
   Buffer.from(await (await fetch(address, { signal })).arrayBuffer())
 
-/** A picture may stand in its address. */
+/** A picture may stand in its address, and so do the signs of a formula that is to become one. */
 function nameOf(address: string): string {
-  const name = /^file:/i.test(address) ? orNothing(() => fileURLToPath(address)) || address : address
+  const path = /^file:/i.test(address) && orNothing(() => fileURLToPath(address))
+  const name = path || address.replace(/^data:application\/x-tex,(?:\\displaystyle\s*)?/, '')
   return name.length > 100 ? `${name.slice(0, 60)}…` : name
 }
 

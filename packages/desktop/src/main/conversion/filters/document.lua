@@ -24,9 +24,10 @@ local function fitFormula(formula)
   return drawn and show(pandoc.Image({ pandoc.Str('$$' .. formula.text:match('^%s*(.-)%s*$') .. '$$') }, ''), drawn) or nil
 end
 
--- This format knows no formulas, and pandoc finds words for the simplest only.
+-- This format knows no formulas, and pandoc finds words for the simplest only, and none for their numbers.
 local function drawFormula(inline)
-  if pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain'):sub(1, 1) ~= '$' then return nil end
+  local words = pandoc.write(pandoc.Pandoc({ pandoc.Plain({ inline }) }), 'plain')
+  if words:sub(1, 1) ~= '$' and not inline.text:find('\\tag', 1, true) then return nil end
   local isBlock = isBlockFormula(inline)
   local drawn = findDrawn(inline)
   if not drawn then return nil end
