@@ -17,7 +17,7 @@ export {
 export { PatternReader } from './search/patternReader'
 export type * from './selection/types'
 export { changeAddresses, findAddresses } from './state/addresses'
-export { decodeAnchor, toAnchor } from './state/anchors'
+export { decodeAnchor, findPlace, toAnchor } from './state/anchors'
 export { giveData, holdData } from './state/heldData'
 export type * from './state/historyEntry'
 export { type IExportPageOptions, MarkdownToHtml } from './state/markdownToHtml'

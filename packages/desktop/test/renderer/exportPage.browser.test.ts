@@ -59,9 +59,11 @@ describe('an exported page', () => {
   })
 
   it('has links that arrive, whoever wrote their anchors', async () => {
-    const page = await build('[a](#über-uns) [b](#%C3%BCber-uns) [c](#ber-uns) [d](#gone)\n\n## Über uns\n')
+    const page = await build(
+      '[a](#über-uns) [b](#%C3%BCber-uns) [c](#ber-uns) [c](#Über-Uns) [d](#gone)\n\n## Über uns\n',
+    )
     const links = [...page.querySelectorAll('p a')].map((link) => link.getAttribute('href'))
-    expect(links).toEqual(['#ber-uns', '#ber-uns', '#ber-uns', '#gone'])
+    expect(links).toEqual([...Array(4).fill('#ber-uns'), '#gone'])
   })
 
   it('has header and footer around the whole text, and runs nothing of a stranger', async () => {

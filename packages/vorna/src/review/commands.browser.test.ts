@@ -103,6 +103,12 @@ test('what is no tag here reaches another program as text', () => {
   expect(vorna.getMarkdownForExport('accept-all').trim()).toBe(text.replace(/<(?=output|b <|T)/g, '\\<'))
 })
 
+test('a link within the document names its place as that is called', () => {
+  const { vorna } = mount('[a](#%C3%BCber-UNS) <a name="X" href="#gone">b</a> [c](#x)|\n\n# Über uns\n')
+  const text = '[a](#über-uns) <a name="X" href="#gone">b</a> [c](#X)\n\n# Über uns\n'
+  expect(vorna.getMarkdownForExport('accept-all')).toBe(text)
+})
+
 test('a backslash before a blank reaches another program', () => {
   const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
   expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')

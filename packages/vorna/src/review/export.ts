@@ -5,6 +5,8 @@ import { HTML_TAGS } from '../config'
 import { isShownTag } from '../inlineRenderer/renderers/htmlTag'
 import { SILENT_HTML_TAGS } from '../inlineRenderer/rules'
 import { tokenizer } from '../inlineRenderer/tokenizer'
+import { addressRewrite } from '../state/addresses'
+import { findPlace, listPlaces } from '../state/anchors'
 import { Equations } from '../state/equations'
 import { giveData } from '../state/heldData'
 import { foldInnerNotes, separateNotes } from '../state/notes'
@@ -212,7 +214,14 @@ export function getMarkdownForExport(
       ? text.replace(/\$[^$\n]+\$/g, (formula) => equations.resolve(formula).replace(LONE_REFERENCE, '$1'))
       : text
   }
-  const copy = foldInnerNotes(separateNotes(vorna.getState()), sharesNotes)
+  const state = vorna.getState()
+  const places = listPlaces(state, { ...options, labels: vorna.editor.inlineRenderer.labels })
+  // Each program has a spelling of its own for the names of headings.
+  const leadOn = addressRewrite((address) => {
+    const place = address.startsWith('#') && findPlace(places, address.slice(1))
+    return place ? `#${place.anchor}` : address
+  })
+  const copy = foldInnerNotes(separateNotes(state), sharesNotes).map((block) => rewriteBlock(block, leadOn))
   walk(copy)
   const numbered = copy.map((block) => rewriteBlock(block, nameNumbers))
   const { clipboard, jsonState } = vorna.editor

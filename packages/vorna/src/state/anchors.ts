@@ -39,17 +39,23 @@ const SPELLINGS: ReadonlyArray<(anchor: string) => string> = [
   (anchor) => toAnchor(anchor).replace(/[^a-z\d]+/g, ''),
 ]
 
-/** The path of the text that a link within the document leads to. */
-export function findAnchor(states: readonly IBlockState[], anchor: string, options: Options): JSONPath | null {
-  const places = listPlaces(states, options)
+/** The place that a link within the document leads to. */
+export function findPlace<Place extends { anchor: string }>(
+  places: readonly Place[],
+  anchor: string,
+): Place | undefined {
   const wanted = decodeAnchor(anchor)
   for (const spell of SPELLINGS) {
     const spelled = spell(wanted)
-    const place = spelled && places.find((place) => spell(place.anchor) === spelled)
-    if (place) return place.path
+    const place = spelled ? places.find((place) => spell(place.anchor) === spelled) : undefined
+    if (place) return place
   }
-  return null
+  return undefined
 }
+
+/** The path of the text that it leads to. */
+export const findAnchor = (states: readonly IBlockState[], anchor: string, options: Options): JSONPath | null =>
+  findPlace(listPlaces(states, options), anchor)?.path ?? null
 
 /** What a link to the heading reads. */
 export function anchorOf(states: readonly IBlockState[], heading: JSONPath, options: Options): string {
@@ -59,7 +65,7 @@ export function anchorOf(states: readonly IBlockState[], heading: JSONPath, opti
 }
 
 /** All that has a name, an id or a heading's words, in document order. */
-function listPlaces(states: readonly IBlockState[], options: Options): IPlace[] {
+export function listPlaces(states: readonly IBlockState[], options: Options): IPlace[] {
   const places: IPlace[] = []
   const taken = new Map<string, number>()
   /** Of elements without words: they stand for what follows. */

@@ -152,7 +152,7 @@ local function readHtml(blocks)
     local isRead = tag == 'pre' or tag == 'hr'
     done:extend(isRead and pandoc.read(block.text, 'html').blocks or { block })
     if depth == 0 and WHOLE[tag] then outer, start = tag, #done end
-    if tag == outer then
+    if tag and tag == outer then
       depth = depth + 1
     elseif depth > 0 and tag == '/' .. outer then
       depth = depth - 1

@@ -159,6 +159,12 @@ if FORMAT == 'docx' then
 end
 
 local function Link(link)
+  -- Most formats have names for places, and none for links.
+  local name = link.identifier
+  if name ~= '' then
+    link.identifier = ''
+    return pandoc.Span({ Link(link) or link }, pandoc.Attr(name))
+  end
   if isScript(link.target) then return pandoc.Span(link.content) end
   if FORMAT ~= 'docx' or link.title == '' then return nil end
   -- Word shows the title, but pandoc leaves it out. Whoever finishes the file finds it here.

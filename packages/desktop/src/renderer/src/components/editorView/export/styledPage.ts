@@ -1,5 +1,5 @@
 /** The document as a page that stands alone: with its style, its table of contents, and what repeats on paper. */
-import { decodeAnchor, MarkdownToHtml, toAnchor, type Vorna } from 'vorna'
+import { findPlace, MarkdownToHtml, toAnchor, type Vorna } from 'vorna'
 import { EXPORT_PROFILE } from 'vorna/config'
 import { headingWords, sanitize } from 'vorna/utils'
 import type { ExportOptions } from '../../../bus'
@@ -39,7 +39,9 @@ export async function exportStyledHTML(
   if (missing.length > 0) options.onMissing?.(missing)
   for (const link of article.querySelectorAll('a[href]'))
     rewrite(link, 'href', (address) => resolveLocalLinkHref(address, folder))
-  for (const link of article.querySelectorAll('a[href^="#"]')) rewrite(link, 'href', (href) => findPlace(article, href))
+  const places = placesIn(article)
+  for (const link of article.querySelectorAll('a[href^="#"]'))
+    rewrite(link, 'href', (href) => findPlace(places, href.slice(1))?.href ?? href)
   for (const list of article.querySelectorAll('ol')) makeRoomForNumbers(list)
   insertContents(article, options)
   if (header || footer) surround(article, options)
@@ -63,13 +65,14 @@ function makeRoomForNumbers(list: HTMLOListElement): void {
   if (length > 2) list.style.paddingInlineStart = `${length + 2}ch`
 }
 
-/** Other programs keep the letters of every language in their anchors. */
-function findPlace(article: Element, href: string): string {
-  const anchor = decodeAnchor(href.slice(1))
-  if (article.querySelector(`[id="${CSS.escape(anchor)}"]`)) return href
-  const headings = [...article.querySelectorAll('h1, h2, h3, h4, h5, h6')]
-  const heading = headings.find((candidate) => toAnchor(headingWords(candidate)) === anchor)
-  return heading ? `#${heading.id}` : href
+/** By their ids, and headings also by their words: other programs keep the letters of every language in their anchors. */
+function placesIn(article: Element): Array<{ anchor: string; href: string }> {
+  const named = Array.from(article.querySelectorAll('[id]'), ({ id }) => ({ anchor: id, href: `#${id}` }))
+  const headings = Array.from(article.querySelectorAll('h1, h2, h3, h4, h5, h6'), (heading) => ({
+    anchor: toAnchor(headingWords(heading)),
+    href: `#${heading.id}`,
+  }))
+  return [...named, ...headings]
 }
 
 /** In the place of the first paragraph that asks for it. In code the marker is text. */
