@@ -190,7 +190,7 @@ it('a change between the reading of a document and its watch, or right after it 
 it('what cannot be read is kept from automatic saves, until it can be read again', async () => {
   const path = file('picture.md')
   const win = openWindow()
-  filesOf(win).add(path)
+  filesOf(win).add(path, getReadStamp(await loadMarkdownFile(path, 'lf')))
   await settle()
   for (const [text, told, isKept] of [
     ['\x01\x02\x03\x04', ['ov::show-notification', {}], true],
