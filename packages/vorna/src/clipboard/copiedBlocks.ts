@@ -12,6 +12,7 @@ import { copyStates } from '../state/copy'
 import { listNotes, separateNotes } from '../state/notes'
 import type { IBlockState, ILeafState } from '../types'
 import type { Vorna } from '../vorna'
+import type { IClipboardPayload } from './copy'
 import type { IPasteContext } from './paste'
 import { pasteItems } from './pasteItems'
 import { sewTail } from './sewTail'
@@ -26,11 +27,13 @@ export interface ICopiedBlocks {
   isAdded?: boolean
 }
 
-/** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
-let last: { text: string; blocks?: ICopiedBlocks; isWords?: boolean } | null = null
+type Remembered = Pick<IClipboardPayload, 'text' | 'blocks' | 'isWords' | 'seen'>
 
-export function rememberCopy(text: string, { blocks, isWords }: { blocks?: ICopiedBlocks; isWords?: boolean }) {
-  last = { text, ...(blocks && { blocks }), ...(isWords && { isWords }) }
+/** The last copy of this page: the Markdown that went to the clipboard, and the blocks if it spans several. */
+let last: Remembered | null = null
+
+export function rememberCopy(text: string, { blocks, isWords, seen }: Omit<Remembered, 'text'>) {
+  last = { text, blocks, isWords, seen }
 }
 
 const LINE_MARKER = /^( {0,3})(?:(?=[-+#]+(?:\s|$)|>)|(\d{1,9})(?=[.)](?:\s|$)))/
@@ -43,6 +46,8 @@ export function recallWords(text: string, isAtStart: boolean): string | null {
 
 /** False when something else has been copied since. */
 export const isOwnCopy = (text: string) => last?.text === text
+/** For a place where no formats are: signs of the text, and none of its syntax. */
+export const recallSeen = (text: string): string => (isOwnCopy(text) && last?.seen) || text
 export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(text) && last?.blocks) || null
 
 /** Notes that are pasted take no name of those that are there, and their references go along. */

@@ -1,4 +1,5 @@
 import { isFormat } from '../block/base/formatText'
+import { piecesOf } from '../block/base/textPieces'
 import { EXPORT_PROFILE } from '../config'
 import { readRange } from '../editor/markedRange'
 import { getImageSrc } from '../inlineRenderer/images'
@@ -18,6 +19,8 @@ export interface IClipboardPayload {
   blocks?: ICopiedBlocks
   /** Nothing of a block but words in it. */
   isWords?: boolean
+  /** They without their formats. */
+  seen?: string
 }
 
 const plain = (text: string): IClipboardPayload => ({ text, html: '' })
@@ -54,8 +57,11 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
   if (!range) return plain('')
   const { first, last, firstOffset, lastOffset } = range
   if (first === last) {
-    const isWords = isFormat(first) && firstOffset > first.wordsOffset
-    return Object.assign(rendered(hub, first.copyBetween(firstOffset, lastOffset)), { isWords })
+    const copied = rendered(hub, first.copyBetween(firstOffset, lastOffset))
+    if (!isFormat(first)) return copied
+    const pieces = piecesOf(first.source(), { start: firstOffset, end: lastOffset })
+    const seen = pieces.map((piece) => piece.seen).join('')
+    return Object.assign(copied, { isWords: firstOffset > first.wordsOffset, seen })
   }
   const states = collectCopyState(range)
   const { hasHead, hasTail, isTailWhole } = readRange(range)

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest'
-import { paste } from '../../test/support/clipboard'
+import { copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
 
 afterEach(unmountAll)
@@ -63,7 +63,16 @@ describe('into a format, a formula or an address', () => {
     ['$a‸b$', '$x$', '$ax‸b$'],
     ['`a‸b`', '`x` *y*', '`ax *y*‸b`'],
     ['[a](b‸c) d', 'x\n\ny', '[a](bc)x\n\ny‸ d'],
+    ['[a‸b](c)', '[x](y) **z**', '[ax **z**‸b](c)'],
   ])
+})
+
+test('code takes the words of what was copied, and none of its syntax', async () => {
+  const editor = mount('a ‸**b** [c](d)‸ `e`', { caret: '‸' })
+  const copied = copy(editor)
+  editor.vorna.setCursorByOffset({ anchor: { line: 0, ch: 17 }, focus: { line: 0, ch: 17 } })
+  await paste(editor, copied)
+  expect(editor.marked()).toBe('a **b** [c](d) `eb c‸`')
 })
 
 test.each([

@@ -16,7 +16,7 @@ import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
-import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks, recallWords } from './copiedBlocks'
+import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks, recallSeen, recallWords } from './copiedBlocks'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
 import { mapPieces } from './pagePieces'
@@ -112,7 +112,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
     const { anchorBlock, start, end } = context
-    if (pasteIntoSource(context, text)) return
+    if (pasteIntoSource(context, isOwn ? recallSeen(text) : text)) return
     const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
     const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
     if (words !== null && !words.includes('\n')) return anchorBlock.replace({ start, end }, words)
@@ -265,8 +265,8 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
 /** In code and formulas within a text, signs stand for themselves. False elsewhere, and for what would end them. */
 function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: string): boolean {
   if (!isFormat(anchorBlock) || text.includes('\n')) return false
-  const source = tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start, end).find(
-    ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && end < range.end,
+  const source = tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start).find(
+    ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && start < range.end,
   )
   if (!source || text.includes(source.raw.charAt(0))) return false
   anchorBlock.replace({ start, end }, text)

@@ -26,6 +26,9 @@ test.each([
     '- [x] a\n- [ ] b',
   ],
   ['<u>x</u> <mark>x</mark> <sub>x</sub> <kbd>x</kbd>', '<u>x</u> <mark>x</mark> <sub>x</sub> <kbd>x</kbd>'],
+  // A star beside a star, and one that a letter follows: each is read as what it was.
+  ['<i>a</i><b><a href="b">c</a></b>d', '<em>a</em><strong>[c](b)</strong>d'],
+  ['<b><a href="a">a</a></b><b><a href="b">b</a></b>c', '<strong>[a](a)[b](b)</strong>c'],
   ['<pre>a\n&nbsp;&nbsp;b</pre>', '```\na\n  b\n```'],
   ['a<pre class="multiple-math">x\n&lt;y</pre>b', 'a\n\n$$\nx\n<y\n$$\n\nb'],
   ['<p>a *b* # c</p>', 'a \\*b* # c'],

@@ -6,7 +6,7 @@ import { parsePage } from '../utils/foreignPage'
 import { withoutDeepNesting } from './deepHtml'
 import { wrapCode } from './htmlCode'
 import { addTableRules, isWrittenTable } from './htmlTables'
-import { escapeBrackets, markSigns, settleSigns } from './pageSigns'
+import { escapeBrackets, formatted, markSigns, settleSigns } from './pageSigns'
 
 /** Written as HTML, which Markdown holds as it is. */
 export const DEFAULT_KEEPS = ['u', 'mark', 'ruby', 'rt', 'sub', 'sup', 'kbd'] as const
@@ -104,16 +104,8 @@ const givesStrong = (node: Element) =>
   hasStrongFontWeight(node) && !hasAncestor(node, 'b, strong', (ancestor) => !hasNonStrongFontWeight(ancestor))
 const givesEmphasis = (node: Element) =>
   hasItalicStyle(node) && !hasAncestor(node, 'i, em', (ancestor) => styleOf(ancestor) !== 'normal')
-
-function formatContent(content: string, { emDelimiter = '*', strongDelimiter = '**' }: ConverterOptions, is: IFormats) {
-  if (!content) return ''
-  const emphasised = is.emphasis ? emDelimiter + content + emDelimiter : content
-  return is.strong ? strongDelimiter + emphasised + strongDelimiter : emphasised
-}
-interface IFormats {
-  strong?: boolean
-  emphasis?: boolean
-}
+const isStrong = (node: Element) => (node.matches('b, strong') ? !hasNonStrongFontWeight(node) : givesStrong(node))
+const isEmphasis = (node: Element) => (node.matches('i, em') ? styleOf(node) !== 'normal' : givesEmphasis(node))
 
 // ---------------------------------------------------------------------------------------------
 // Rules. One that is added later is asked first.
@@ -128,20 +120,14 @@ function usePluginsAddRules(converter: TurndownService): void {
 
   converter.addRule('strikethrough', {
     filter: (node) => /^(?:del|s|strike)$/.test(node.localName),
-    replacement: (content) => `~~${content}~~`,
+    replacement: (content) => formatted('del', content),
   })
-  converter.addRule('nonStrongSemantic', {
-    filter: (node) => /^(?:b|strong)$/.test(node.localName) && hasNonStrongFontWeight(node),
-    replacement: (content, node, options) => formatContent(content, options, { emphasis: hasItalicStyle(node) }),
-  })
-  converter.addRule('nonEmphasisSemantic', {
-    filter: (node) => /^(?:i|em)$/.test(node.localName) && styleOf(node) === 'normal',
-    replacement: (content, node, options) => formatContent(content, options, { strong: hasStrongFontWeight(node) }),
-  })
-  converter.addRule('cssInlineStyle', {
-    filter: (node) => node.localName === 'span' && (givesStrong(node) || givesEmphasis(node)),
-    replacement: (content, node, options) =>
-      formatContent(content, options, { strong: givesStrong(node), emphasis: givesEmphasis(node) }),
+  converter.addRule('emphasis', {
+    filter: (node) => /^(?:b|strong|i|em|span)$/.test(node.localName),
+    replacement: (content, node) => {
+      const emphasised = isEmphasis(node) ? formatted('em', content) : content
+      return isStrong(node) ? formatted('strong', emphasised) : emphasised
+    },
   })
   converter.addRule('kept', {
     filter: (node) => KEPT_TEXTS.includes(node.localName),

@@ -3,12 +3,15 @@
  * there in the end tells whether a sign would be read as syntax, so each one that may be is marked until then.
  */
 import { flattenTokens, syntaxOf } from '../block/base/formatText'
+import { piecesOf } from '../block/base/textPieces'
+import { writePieces } from '../block/base/writePieces'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IInlineToken } from '../types'
 
 /** No text holds these. */
 const MARK = '\ufdd0'
 const WRITTEN = '\ufdd1'
+const FORMAT = '\ufdd2'
 
 /** Signs within a text, and those that begin or end a line. */
 const SIGNS =
@@ -16,6 +19,9 @@ const SIGNS =
 
 /** Markdown in the text of a page, which `markSigns` leaves as it is. */
 export const written = (markdown: string) => WRITTEN + markdown + WRITTEN
+
+/** A format of the page. What comes to stand beside it tells how it is written. */
+export const formatted = (tag: string, text: string) => text && `${FORMAT}<${tag}>${text}${FORMAT}</${tag}>`
 
 export const markSigns = (text: string): string =>
   text
@@ -31,11 +37,10 @@ export function escapeBrackets(text: string): string {
 
 /** In a cell no sign begins a block. */
 export function settleSigns(markdown: string, { isCell = false } = {}): string {
-  if (!markdown.includes(MARK)) return markdown
   if (isCell) return settleText(markdown)
   return markdown
     .split(/(\n(?=[ \t]*(?:\n|[-*+][ \t]|\d{1,9}[.)][ \t])))/)
-    .map((part) => (part.includes(MARK) ? settleText(settleLines(part)) : part))
+    .map((part) => settleText(settleLines(part)))
     .join('')
 }
 
@@ -76,11 +81,18 @@ function settleLines(text: string): string {
 const ESCAPABLE = /[\\`*{}[\]()#+\-.!_>~:|<$]/
 const escaped = (_: string, sign: string): string => (ESCAPABLE.test(sign) ? `\\${sign}` : `&#${sign.charCodeAt(0)};`)
 
-const READING = { hasBeginRules: false, options: { superSubScript: true, footnote: true } }
+const read = (text: string) =>
+  tokenizer(text, { hasBeginRules: false, options: { superSubScript: true, footnote: true } })
 /** Each round frees the signs of the outermost formats that nobody meant. */
 const MOST_ROUNDS = 10
 
 function settleText(marked: string): string {
+  const text = settleInline(marked.replaceAll(FORMAT, ''))
+  return marked.includes(FORMAT) ? writePieces(piecesOf({ text, read }), read) : text
+}
+
+function settleInline(marked: string): string {
+  if (!marked.includes(MARK)) return marked
   // The next reader may take any tag for one.
   const [start = '', ...parts] = marked.replace(new RegExp(`${MARK}(<(?=[a-z/!?][^<]*>))`, 'gi'), escaped).split(MARK)
   const needsEscape = new Set<number>()
@@ -91,10 +103,8 @@ function settleText(marked: string): string {
       if (!needsEscape.has(index)) places.set(text.length, index)
       text += needsEscape.has(index) ? part.replace(/^(.)/s, escaped) : part
     }
-    const tokens = tokenizer(text, READING)
-    const misread = findMisread(tokens, places)
-    const isLast = round === MOST_ROUNDS || (misread.length === 0 && hasLostFormat(tokens, places))
-    const freed = isLast ? placesInText(tokens, places) : misread
+    const tokens = read(text)
+    const freed = round === MOST_ROUNDS ? placesInText(tokens, places) : findMisread(tokens, places)
     if (freed.length === 0 || round > MOST_ROUNDS) return text
     for (const place of freed) needsEscape.add(places.get(place) ?? 0)
   }
@@ -114,17 +124,6 @@ function findMisread(tokens: readonly IInlineToken[], places: Places): number[] 
   })
 }
 const AS_TEXT: ReadonlyArray<IInlineToken['type']> = ['text', 'auto_link_extension', 'soft_line_break']
-
-/** Whether the text shows a marker of a format that is meant: then the signs beside it are in its way. */
-const hasLostFormat = (tokens: readonly IInlineToken[], places: Places): boolean =>
-  tokens.some((token, index) =>
-    token.type === 'text'
-      ? Array.from(token.raw.matchAll(/[*~`]/g)).some(
-          ({ index: at }) =>
-            !places.has(token.range.start + at) && !(at === 0 && tokens[index - 1]?.type === 'backlash'),
-        )
-      : 'children' in token && hasLostFormat(token.children ?? [], places),
-  )
 
 /** All but those in addresses, which would lead elsewhere. */
 function placesInText(tokens: readonly IInlineToken[], places: Places): number[] {

@@ -11,7 +11,7 @@
 import { body, isCriticComment, within as isPartOf, newSide } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
-import { placeOverEdge, tokensAround } from './formatText'
+import { isImage, placeOverEdge, tokensAround } from './formatText'
 import {
   beforeEscape,
   type IReadText,
@@ -38,9 +38,12 @@ const cutAddress = (tokens: readonly IInlineToken[], { start, end }: IRange): II
     ({ type, range }) => type === 'auto_link' && isInside(start, range) !== isInside(end, range) && start < end,
   )
 
-/** Whether an end lies in a format that the other one is outside of. */
+/** Whether the page would leave a part of a format behind, or a picture with all that stands before it. */
 export function cutsFormat({ text, read }: IReadText, { start, end }: IRange): boolean {
-  if (cutAddress(read(text), { start, end })) return true
+  const hasPicture = tokensAround(read(text), start, end).some(
+    (token) => isImage(token) && start <= token.range.start && token.range.end <= end,
+  )
+  if (hasPicture || cutAddress(read(text), { start, end })) return true
   const reading = new Reading(text, read(text), [start, end])
   const [first, last] = [reading.formatsAt(start), reading.formatsAt(end)]
   return first.length !== last.length || sharedLength(first, last) < first.length
@@ -189,11 +192,16 @@ function touchesOnlyText(tokens: readonly IInlineToken[], { start, end }: IRange
   return tokens.slice(first, next).every(({ type }) => type === 'text')
 }
 
-/** Pieces that come to stand in other formats. In code and formulas all that they bring is characters. */
+/**
+ * Pieces that come to stand in other formats, a link of their own in none. In code and formulas all that they bring is
+ * characters.
+ */
 function within(around: readonly ITextFormat[], pieces: readonly ITextPiece[]): ITextPiece[] {
+  const isHeld = ({ type, look }: ITextFormat) =>
+    around.some((format) => format.look === look || (type === 'link' && format.type === type))
   const own = pieces.map((piece) => ({
     ...piece,
-    formats: piece.formats.filter(({ look }) => !around.some((format) => format.look === look)),
+    formats: piece.formats.filter((format) => !isHeld(format)),
   }))
   if (!around.some(({ isSource }) => isSource))
     return own.map((piece) => ({ ...piece, formats: [...around, ...piece.formats] }))

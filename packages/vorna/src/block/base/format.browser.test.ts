@@ -93,6 +93,22 @@ describe('formats', () => {
     expect(editor.markdown.trim()).toBe(before.replaceAll('|', ''))
   })
 
+  test.each([
+    ['_a_|b|', 'strong'],
+    ['__|漢|字__', 'strong'],
+    ['a _|50%|_ b\n\nc', 'em'],
+    ['*a |b*\n\n__c__ d\n\ne|f', 'del'],
+    ['`a|b`|', 'inline_math'],
+  ])('the same command again leaves the text as it was: %j, %s', async (text, type) => {
+    const editor = mount(text)
+    const { markdown } = editor
+    editor.vorna.format(type)
+    await nextFrame()
+    expect(editor.markdown).not.toBe(markdown)
+    editor.vorna.format(type)
+    expect(editor.markdown).toBe(markdown)
+  })
+
   test('a new image asks for its source', async () => {
     const editor = mount('a |word|')
     const asked: unknown[] = []
@@ -165,6 +181,12 @@ test('composing in an empty table cell leaves the composed text alone', async ()
   await editor.press('x')
   expect(editor.vorna.getState()).toMatchObject([{ children: [{ children: [{ text: '漢字x' }] }] }])
   expect(editor.disagreement()).toBeNull()
+})
+
+test.each(['a |b ![c](d.png)| e', 'a |![c](d.png) b| e'])('what is composed over %j replaces it', async (text) => {
+  const editor = mount(text)
+  await editor.compose(['k', '漢'])
+  expect(editor.marked()).toBe('a 漢| e')
 })
 
 test.each([

@@ -28,7 +28,7 @@ import { changeText, copyOf, cutsFormat, type IChangeOptions, isEmptyAnchor, par
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import { closingOf, formatsInRange, type IFormatsInRange, isImage, tokensAround, touching } from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
-import { toggleFormat } from './toggleFormat'
+import { type IToggled, toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { emptied, TypedFormats } from './typedFormats'
 import {
@@ -66,6 +66,7 @@ export abstract class Format extends Content {
   private _pairedText: string | null = null
   /** The text as a typed marker has left it. */
   private _markedText: string | null = null
+  private _toggled: IToggled | null = null
   /** What was typed last at the edge of emphasis. */
   private _atEdge: ITypedAtEdge | null = null
   /** The same, while a key goes on with it. */
@@ -491,9 +492,10 @@ export abstract class Format extends Content {
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */
   formatRange(range: IRange, type: string): IRange {
-    const { text, start, end } = toggleFormat(this.source(), range, type)
-    this.text = text
-    return { start, end }
+    const toggled = toggleFormat(this.source(), range, type, this._toggled)
+    this._toggled = 'given' in toggled ? toggled : null
+    this.text = toggled.text
+    return toggled
   }
 
   /** Before Enter: what was put in for text that did not come, or has come, must not go to the next line. */

@@ -34,7 +34,7 @@ export interface ITextFormat {
   forms: ReadonlyArray<readonly [open: string, close: string]>
   form: number
   /** Neither begins nor ends with white space. */
-  isEmphasis: boolean
+  isTight: boolean
   /** In code and formulas a backslash is one. */
   isSource: boolean
   /** Signs a review mark. */
@@ -76,7 +76,7 @@ export function newFormat(type: string, open: string, close = open, look = type)
     // A tag is the last way. Where it is needed no more, it goes.
     forms: isLast ? forms : [[open, close], ...forms.filter(([other]) => other !== open)],
     form: isLast ? forms.length - 1 : 0,
-    isEmphasis: type === 'strong' || type === 'em' || type === 'del',
+    isTight: /^(?:strong|em|del|inline_math)$/.test(type),
     isSource: type === 'inline_code' || type === 'inline_math',
     tag: '',
   }

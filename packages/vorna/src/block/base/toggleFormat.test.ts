@@ -70,6 +70,10 @@ test.each([
   ['file<strong>|(s)|</strong>', 'strong', 'file|(s)|'],
   ['50|%| off', 'strong', '50<strong>|%|</strong> off'],
   ['ขาว|“ไป”|ดำ', 'strong', 'ขาว<strong>|“ไป”|</strong>ดำ'],
+  ['ไป|ไหน|__ที่__', 'em', 'ไป*|ไหน|*\\_\\_ที่__'],
+  // Words and formulas become one formula, without the space at its ends.
+  ['a| b $c$| d', 'inline_math', 'a $|b c|$ d'],
+  ['a | b *c |d*', 'inline_math', 'a  $|b$ *$c|$ d*'],
   // A picture is no format of its description.
   ['|a ![b](c) *d*|', 'clear', '|a ![b](c) d|'],
   ['[**a|b**](c)', 'strong', '[a|b](c)'],

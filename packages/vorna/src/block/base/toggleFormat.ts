@@ -1,14 +1,21 @@
 /** Toggling inline formats in a text. Pure: the content puts the result into the document. */
+import { once } from 'es-toolkit'
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
 import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { reformat } from './changeText'
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
-import { type IReadText, type ITextFormat, type ITextPiece, newFormat } from './textPieces'
+import { type IReadText, type ITextFormat, type ITextPiece, newFormat, piecesOf } from './textPieces'
 
 /** A text with a selection in it. */
 interface ISelectedText extends IRange {
   text: string
+}
+
+/** What a command has made of a selection that had its format nowhere, or everywhere. */
+export interface IToggled extends ISelectedText {
+  type: string
+  given: ISelectedText
 }
 
 /** Without the ranges. An offset inside one of them moves to where it stood. */
@@ -77,11 +84,27 @@ function addAround(selected: ISelectedText, token: IInlineToken, type: string): 
 /** What "clear" takes off. A picture is no format of its description, and a formula none of its source. */
 const isCleared = (type: string) => type !== 'image' && type !== 'inline_math' && isCommand(type)
 
+/** Whether the command comes again, for the same words. */
+function isAgain(last: IToggled, { text, read }: IReadText, range: IRange, type: string): boolean {
+  const isHidden = (one: number, other: number) =>
+    piecesOf({ text, read }, { start: Math.min(one, other), end: Math.max(one, other) }).every(
+      ({ seen }) => !seen.trim(),
+    )
+  return last.type === type && last.text === text && isHidden(last.start, range.start) && isHidden(last.end, range.end)
+}
+
 /**
  * A caret takes off the format that it stands in, or begins one. Of a selection just the selected words change, to
- * where they stand in the format already, all of them. "clear" takes off every format.
+ * where they stand in the format already, all of them. "clear" takes off every format. Given again, a command takes back
+ * what it has done: words beside the selection may have had to be written in another way.
  */
-export function toggleFormat({ text, read }: IReadText, range: IRange, type: string): ISelectedText {
+export function toggleFormat(
+  { text, read }: IReadText,
+  range: IRange,
+  type: string,
+  last?: IToggled | null,
+): ISelectedText | IToggled {
+  if (last && isAgain(last, { text, read }, range, type)) return { ...last.given, type, given: { text, ...range } }
   const selected = withoutOuterSpace({ text, ...range })
   const tokens = read(text)
   const { formats, neighbors } = formatsInRange(tokens, selected)
@@ -100,19 +123,24 @@ export function toggleFormat({ text, read }: IReadText, range: IRange, type: str
   const meant = type === 'inline_code' ? withBackticks(tokens, selected) : selected
   const whole = { text, ...withWhole(tokens, meant) }
   const { open, close } = syntaxFor(type)
-  // Each piece has its own: what one of them needs to be read is not for the others. Those that meet become one.
-  const format = () => newFormat(type, open, close, type === 'link' ? open + close : type)
+  // Each piece has its own: what one of them needs to be read is not for the others. Those that meet become one, but for
+  // formulas.
+  const create = () => newFormat(type, open, close, type === 'link' ? open + close : type)
+  const format = type === 'inline_math' ? once(create) : create
+  let isPart = type === 'clear'
   const {
     text: formatted,
     inner,
     end,
   } = reformat({ text, read }, whole, (pieces, outer) => {
     if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
-    const isOn = pieces.every((piece) => !canTake(piece, type) || piece.formats.some((other) => other.type === type))
+    const has = ({ formats }: ITextPiece) => formats.some((format) => format.type === type)
+    const isOn = pieces.every((piece) => !canTake(piece, type) || has(piece))
+    isPart = !isOn && pieces.some(has)
     const plain = pieces.map((piece) => without(piece, (other) => other === type))
     return isOn ? plain : plain.map((piece) => putInto(piece, format(), outer))
   })
-  if (type !== 'link') return { text: formatted, ...inner }
+  if (type !== 'link') return { text: formatted, ...inner, ...(!isPart && { type, given: { text, ...range } }) }
   // The caret waits where the address goes.
   return { text: formatted, start: end - 1, end: end - 1 }
 }
@@ -150,7 +178,7 @@ const without = (piece: ITextPiece, isGone: (type: string) => boolean): ITextPie
 
 /** Blanks have no look, and code holds characters alone: a picture or a formula stays beside it. */
 const canTake = ({ seen, whole, formats }: ITextPiece, type: string): boolean =>
-  seen.trim() !== '' && !(type === 'inline_code' && (whole || formats.some(({ type }) => type === 'inline_math')))
+  seen.trim() !== '' && !(isSource(type) && (whole || formats.some(({ type }) => type === 'inline_math')))
 
 /** What goes on beyond the selection stays in one piece. Code stands in all other formats. */
 function putInto(piece: ITextPiece, format: ITextFormat, outer: ReadonlySet<ITextFormat>): ITextPiece {

@@ -93,6 +93,9 @@ test.each([
   ['a **f|** b', '{Backspace}{End}', 'a  b|'],
   ['a **f|** b', '{Backspace}c', 'a **c|** b'],
   ['a _foo-|_ b', ' {Control>}{Backspace}{/Control}', 'a _foo|_ b'],
+  // Only this editor reads the first ones.
+  ['a *b €|*中', '{Backspace}', 'a *b* |中'],
+  ['a _"_|中', 'c', 'a <em>"</em>c|中'],
   // Other programs show the stars behind a full stop that a letter follows.
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
   ['**粗体|**文字', '，更', '**粗体，更|**文字'],

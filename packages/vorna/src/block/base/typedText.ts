@@ -133,20 +133,29 @@ function lostEmphasis({ text, range, typed }: ITyped, read: IReadText['read'], i
   // Whoever has taken one star off a bold word is not done.
   const isHalf = ({ raw, range }: IInlineToken) =>
     [range.start - 1, range.end].some((place) => text.charAt(place) === raw.charAt(0) && isPlain(place))
-  const next = () => text.slice(0, range.start) + typed + text.slice(range.end)
-  return tokens.find(
-    (token) =>
-      /^(?:strong|em|del)$/.test(token.type) &&
-      !isHalf(token) &&
-      !(isBegun && /^(?:\*(?!\*)|_)/.test(token.raw)) &&
-      syntaxOf(token).some(({ start, end }, index) => {
-        const by = range.end <= start ? typed.length - range.end + range.start : 0
-        const isCut = start < range.end && range.start < end
-        const isRead = (text: string, by: number) =>
-          isFlanking(text, { start: start + by, end: end + by, isClosing: index === 1 })
-        return !isCut && isRead(text, 0) && !isRead(next(), by)
-      }),
-  )
+  const next = text.slice(0, range.start) + typed + text.slice(range.end)
+  const moved = (place: number) => place + (range.end <= place ? next.length - text.length : 0)
+  return tokens.find((token) => {
+    const [opening, closing] = syntaxOf(token)
+    const isBegunNow = isBegun && /^(?:\*(?!\*)|_)/.test(token.raw)
+    if (!/^(?:strong|em|del)$/.test(token.type) || !opening || !closing || isHalf(token) || isBegunNow) return false
+    const isTouched = ({ start, end }: IRange) => range.start <= end && start <= range.end
+    const isCut = ({ start, end }: IRange) => start < range.end && range.start < end
+    const marks = [
+      { ...opening, isClosing: false },
+      { ...closing, isClosing: true },
+    ].filter(isTouched)
+    if (marks.length === 0 || marks.some(isCut)) return false
+    const end = moved(closing.start) + closing.end - closing.start
+    // Our own reader knows more of texts without blanks than the published rules say.
+    const isRead = tokensAround(read(next), end).some(
+      (other) => other.type === token.type && other.range.start === moved(opening.start) && other.range.end === end,
+    )
+    const isKept = ({ start, end, isClosing }: (typeof marks)[number]) =>
+      !isFlanking(text, { start, end, isClosing }) ||
+      isFlanking(next, { start: moved(start), end: moved(start) + end - start, isClosing })
+    return !isRead || !marks.every(isKept)
+  })
 }
 
 /** All that was typed, with blanks that came behind it. Null once something else was done. */

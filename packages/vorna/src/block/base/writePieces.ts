@@ -97,7 +97,7 @@ function withoutOuterSpace(pieces: readonly IPlacedPiece[], touched: ReadonlySet
     return list.flatMap((piece): IPlacedPiece[] => {
       if (piece.source === '') return [piece]
       const { formats, source } = piece
-      const solid = formats.findLastIndex((format) => !format.isEmphasis || !touched.has(format)) + 1
+      const solid = formats.findLastIndex((format) => !format.isTight || !touched.has(format)) + 1
       const outer = Math.max(solid, sharedLength(before, formats))
       const space = outer < formats.length ? ((isBehind ? /\s+$/ : /^\s+/).exec(source)?.[0].length ?? 0) : 0
       before = space === source.length ? formats.slice(0, outer) : formats
@@ -252,10 +252,10 @@ function mend(
   const unread = [...formats, ...previous].filter((format) => isEdge(format) && begins(format, shown))
   const letter = piece?.seen.charAt(offset) ?? ''
   // A star among stars: there are other ways to make a word bold.
-  const rivals = [...touched].filter((format) => format.isEmphasis && begins(format, letter))
+  const rivals = [...touched].filter((format) => format.isTight && begins(format, letter))
   const other = [...unread, ...rivals].find(hasOtherForm)
   const isSign = /[!-/:-@[-`{-~]/.test(letter) && !piece?.whole && !formats.some(({ isSource }) => isSource)
-  if (!other && unread.length === 0 && piece && isSign && pieces[index - 1]?.source !== '\\') {
+  if (!other && unread.length === 0 && piece && isSign && (offset > 0 || pieces[index - 1]?.source !== '\\')) {
     const at = piece.source.length - piece.seen.length + offset
     const parts = [
       { ...piece, source: piece.source.slice(0, at), seen: piece.seen.slice(0, offset) },
