@@ -206,6 +206,21 @@ it('finds and replaces by keys, far from the window too', async () => {
   expect(await application.save(file)).toContain('apple cake!')
 })
 
+it('leaves another tab where it was read while the find bar is open', async () => {
+  const other = join(folder, 'other.md')
+  writeFileSync(other, `An apple.\n\n${'Filler.\n\n'.repeat(200)}The end.\n`)
+  const application = await open('One apple.\n', [file, other])
+  await write(application, '{Ctrl+Tab}{Ctrl+End}{Ctrl+Tab}{Ctrl+F}apple')
+  const isMarked = (count: string) => () =>
+    application.evaluate(`document.querySelector('.search-result')?.textContent === '1 / 1' &&
+      document.querySelectorAll('.vn-content').length ${count}`)
+  await application.until(isMarked('=== 1'))
+  await write(application, '{Ctrl+Tab}')
+  await application.until(isMarked('> 1'))
+  await write(application, '{Escape}!')
+  expect(await application.save(other)).toContain('The end.!')
+})
+
 it('shows the caret that undo brings back at the far end of long lists', async () => {
   const items = Array.from({ length: 3000 }, (_, index) => `- item ${index} of the list`)
   items[1500] += '\n  - nested'
