@@ -25,7 +25,7 @@ export function findAddresses(markdown: string, options?: Partial<IMarkdownToSta
 /** The text with other addresses, and everything else in it as it was. */
 export function changeAddresses(markdown: string, change: Change, options?: Partial<IMarkdownToStateOptions>): string {
   const reader = new MarkdownToState(options)
-  const writer = new ExportMarkdown({ keepsNames: true })
+  const writer = new ExportMarkdown({ keepsNames: true, reader })
   const text = holdData(markdown)
   const states = reader.generate(text)
   const layout = Layout.of(text, states, {

@@ -53,14 +53,12 @@ export function opensComment(state: IBlockState): boolean {
 interface IText {
   state: IBlockState
   text: string
-  /** Comments that begin here are blocks, which hold whatever follows. */
-  startsLine: boolean
 }
 
-function* textsIn(states: readonly IBlockState[], isTask = false): Generator<IText> {
-  for (const [index, state] of states.entries()) {
-    if ('children' in state) yield* textsIn(state.children, state.name === 'task-list-item')
-    else yield { state, text: state.text, startsLine: state.name === 'paragraph' && !(isTask && index === 0) }
+function* textsIn(states: readonly IBlockState[]): Generator<IText> {
+  for (const state of states) {
+    if ('children' in state) yield* textsIn(state.children)
+    else yield { state, text: state.text }
   }
 }
 
@@ -68,20 +66,18 @@ function* textsIn(states: readonly IBlockState[], isTask = false): Generator<ITe
 export function closeComments(
   states: readonly IBlockState[],
   write: (states: readonly IBlockState[]) => string,
-  closesOpen = true,
 ): readonly IBlockState[] {
   const texts = [...textsIn(states)]
   const marked = new Map<number, string>()
   for (let index = 0; index < texts.length; index++) {
-    const { state, text, startsLine } = texts[index]!
+    const { state, text } = texts[index]!
     if (!beginsComment(state)) continue
     const start = openComment(text)
     const end = endBelow(texts, index)
-    if (end) {
-      marked.set(index, text.slice(0, start) + START + text.slice(start + 4))
-      marked.set(end.index, end.text)
-      index = end.index
-    } else if (closesOpen && startsLine && OPEN_LINE.test(text)) marked.set(index, `${text} -->`)
+    if (!end) continue
+    marked.set(index, text.slice(0, start) + START + text.slice(start + 4))
+    marked.set(end.index, end.text)
+    index = end.index
   }
   if (marked.size === 0) return states
   let next = 0

@@ -91,11 +91,11 @@ describe('a step', () => {
     [
       'ends when the clock is set back',
       (writer) => {
-        writer.type('+')
+        writer.type('%')
         vi.setSystemTime(500_000)
         writer.type('b').apart().type('c')
       },
-      ['+b', '+', ''],
+      ['%b', '%', ''],
     ],
     ['ends before white space', (writer) => writer.type('one two'), ['one', '']],
     ['ends where typing turns into deleting', (writer) => writer.type('abc').backspace(), ['abc', '']],

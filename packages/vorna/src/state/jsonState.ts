@@ -219,14 +219,12 @@ export class JSONState {
   get dialect(): IDialect {
     const reader = this.#markdownToState
     const { listIndentation } = this.vorna.options
-    const writer = new ExportMarkdown({ listIndentation, keepsNames: true })
+    const writer = new ExportMarkdown({ listIndentation, keepsNames: true, reader })
     return {
       read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
       hide: (states) =>
-        closeHtml(
-          states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some), false) : states,
-        ),
+        closeHtml(states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some)) : states),
       // Who has chosen an indent for lists wants it everywhere.
       ownsLists: listIndentation !== 1,
     }
@@ -369,7 +367,7 @@ export class JSONState {
 
   getMarkdownFromState(state: readonly IBlockState[], keepsNames = false): string {
     const { listIndentation } = this.vorna.options
-    return new ExportMarkdown({ listIndentation, keepsNames }).generate(state)
+    return new ExportMarkdown({ listIndentation, keepsNames, reader: this.#markdownToState }).generate(state)
   }
 
   getTOC(): ITocEntry[] {

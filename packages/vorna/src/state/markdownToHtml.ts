@@ -116,8 +116,8 @@ export class MarkdownToHtml {
 function withSeparateNotes(markdown: string, dialect: Partial<IMarkdownToStateOptions>): string {
   const names = Array.from(markdown.matchAll(/^[ \t>]*\[\^([^\]\s]+)\]:/gm), ([, name]) => name)
   if (new Set(names).size === names.length) return markdown
-  const states = new MarkdownToState({ ...dialect, frontMatter: false }).generate(markdown)
-  return new ExportMarkdown().generate(separateNotes(states))
+  const reader = new MarkdownToState({ ...dialect, frontMatter: false })
+  return new ExportMarkdown({ reader }).generate(separateNotes(reader.generate(markdown)))
 }
 
 /** Milliseconds of work that nobody notices while writing. */

@@ -57,5 +57,12 @@ function isEndlessItem(stretch: string): boolean {
  */
 export function plainParagraphs(markdown: string): IBlockState[] {
   const text = markdown.endsWith('\n') ? markdown.slice(0, -1) : markdown
-  return text.split(/\n\n(?=[^\s[])/).map((paragraph) => ({ name: 'paragraph', text: paragraph }))
+  const states = text.split(/\n\n(?=[^\s[])/).map((text): IBlockState => ({ name: 'paragraph', text }))
+  for (const state of states) unread.add(state)
+  return states
 }
+
+const unread = new WeakSet<IBlockState>()
+
+/** Whether a paragraph is a part of a text that nobody can read. */
+export const isUnread = (state: IBlockState) => unread.has(state)

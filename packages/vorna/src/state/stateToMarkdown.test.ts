@@ -65,7 +65,7 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[a, b], 'a\n\nb\n'],
   [[tight([a], [b])], '- a\n- b\n'],
   [[tight([paragraph('```a\nb')], [b])], '- \\```a\n  b\n- b\n'],
-  [[quote(paragraph('```\na\n```\n~~~'))], '> ```\n> a\n> ```\n> \\~~~\n'],
+  [[quote(paragraph('```\na\n```\n~~~'))], '> \\```\n> a\n> \\```\n> \\~~~\n'],
   [[list('-', true, [a], [b])], '- a\n\n- b\n'],
   [[tight([a, tight([b])])], '- a\n  - b\n'],
   [[tight([a, tight([b])])], '- a\n    - b\n', 3],
@@ -161,10 +161,10 @@ test('escapes the pipes that are not escaped yet', () => {
   expect(escapeText('a|b \\| \\\\|')).toBe('a\\|b \\| \\\\\\|')
 })
 
-test('a comment ends where its writer has put the mark, and at once while that is to come', () => {
+test('a comment ends where its writer has put the mark, and is text while that is to come', () => {
   const opener = paragraph('<!-- a')
   const arrow = paragraph('Berlin --> Paris')
-  const isOpen = (...below: IBlockState[]) => !write([opener, ...below]).startsWith('<!-- a -->')
+  const isOpen = (...below: IBlockState[]) => !write([opener, ...below]).startsWith('\\<!-- a')
   expect(isOpen(b, tight([a]), paragraph('c -->'))).toBe(true)
   expect(isOpen(paragraph('c --> d'))).toBe(true)
   expect(isOpen(b, arrow)).toBe(false)

@@ -12,7 +12,11 @@ import { getFrontMatterInfo } from './dialect/frontMatter'
 import { lexBlock } from './dialect/lexBlock'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
+import { saysSame } from './layout/sameBlocks'
+import { MarkdownToState } from './markdownToState'
 import { closeHtml } from './openHtml'
+import { isUnread } from './plainParagraphs'
+import { plainText } from './plainText'
 import {
   type ItemState,
   isBlank,
@@ -39,6 +43,8 @@ export interface IExportMarkdownOptions {
   listIndentation?: number | string
   /** Leaves the names that stand for the data of pictures. */
   keepsNames?: boolean
+  /** Reads the text again. */
+  reader?: MarkdownToState
 }
 
 /** Behind its box the first line of a task is text, whatever it looks like. */
@@ -57,16 +63,22 @@ export class ExportMarkdown {
   #pieces: string[] = []
   /**
    * What stands before the next line in place of its indent: the markers of the items and footnotes that begin
-   * there. `width` is the length of the indent that they replace.
+   * there. `width` is the length of the indent that they replace, `start` is where the first of them stands.
    */
-  #lead: { text: string; width: number } | null = null
+  #lead: { text: string; width: number; start: number } | null = null
   /** Whether comments that have been written are still to be closed. */
   #hasOpenComment = false
 
+  readonly #reader: MarkdownToState
   readonly #keepsNames: boolean
   readonly #listIndentation: number | string
 
-  constructor({ listIndentation = 1, keepsNames = false }: IExportMarkdownOptions = {}) {
+  constructor({
+    listIndentation = 1,
+    keepsNames = false,
+    reader = new MarkdownToState(),
+  }: IExportMarkdownOptions = {}) {
+    this.#reader = reader
     this.#keepsNames = keepsNames
     this.#listIndentation = listIndentation
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
@@ -80,7 +92,7 @@ export class ExportMarkdown {
     this.#hasOpenComment = false
     let markdown = this.#write(states)
     if (this.#hasOpenComment) {
-      const writer = new ExportMarkdown({ listIndentation: this.#listIndentation })
+      const writer = new ExportMarkdown({ listIndentation: this.#listIndentation, reader: this.#reader })
       markdown = this.#write(closeComments(states, (some) => writer.#write(some)))
     }
     // At the very start, a break would open front matter when a closing delimiter follows.
@@ -132,11 +144,11 @@ export class ExportMarkdown {
       this.#siblings(state.children, `${indent}> `, '')
     } else if (state.name === 'footnote') {
       const inner = `${indent}    `
-      this.#lead = { text: `${this.#takeLead(indent)}[^${state.meta.identifier}]: `, width: inner.length }
+      this.#begin(`[^${state.meta.identifier}]: `, indent, inner)
       this.#siblings(state.children, inner, '')
       if (this.#lead) this.#lines('', inner)
     } else {
-      this.#lines(this.#leaf(state, before), indent)
+      this.#lines(this.#leaf(state, before, indent), indent)
     }
   }
 
@@ -148,13 +160,22 @@ export class ExportMarkdown {
     this.#pieces.push(indent && text.includes('\n') ? text.replaceAll('\n', `\n${indent}`) : text, '\n')
   }
 
-  #takeLead(indent: string): string {
-    const lead = this.#lead
-    this.#lead = null
-    return lead ? lead.text + indent.slice(lead.width) : indent
+  #begin(marker: string, indent: string, inner: string): void {
+    const start = this.#lead?.start ?? indent.length
+    this.#lead = { text: this.#lineStart(indent) + marker, width: inner.length, start }
   }
 
-  #leaf(state: LeafState, before: IBlockState | null): string {
+  #lineStart(indent: string): string {
+    return this.#lead ? this.#lead.text + indent.slice(this.#lead.width) : indent
+  }
+
+  #takeLead(indent: string): string {
+    const start = this.#lineStart(indent)
+    this.#lead = null
+    return start
+  }
+
+  #leaf(state: LeafState, before: IBlockState | null, indent: string): string {
     // After a marker it would move the item's content; after a list it would make the block part of the last item.
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
     if (opensComment(state)) {
@@ -164,9 +185,7 @@ export class ExportMarkdown {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?:[ \t]*\n)*(?: {4}| {0,3}\t)/.test(state.text)
         const text = isIndented ? trimStart(state.text) : state.text
-        const lead = this.#lead?.text ?? ''
-        const [box] = BOX.exec(lead) ?? []
-        return box ? escapeFence(box + text).slice(box.length) : escapeStart(lead, escapeFence(text))
+        return isUnread(state) ? text : plainText(text, (some) => this.#isRead(some, indent))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -194,6 +213,20 @@ export class ExportMarkdown {
       case 'table':
         return tableLines(state).join('\n')
     }
+  }
+
+  /** Whether a text is read as one paragraph in the place that is written now. */
+  #isRead(given: string, indent: string): boolean {
+    const text = trimStart(given.replaceAll('\t', '    '))
+    // In an item, a lone marker at the end of a text is an empty item of its own.
+    const place = this.#lead || /(?:^|> )$/.test(indent) ? '' : '1. '
+    const start = this.#lead?.start ?? indent.length
+    const inner = ' '.repeat(place.length) + indent.slice(start)
+    const lines = place + this.#lineStart(indent).slice(start) + text.replaceAll('\n', `\n${inner}`)
+    let states = this.#reader.readSources(`\n${lines}\n`).flatMap((block): readonly IBlockState[] => block.states)
+    while (states.length === 1 && states[0] && 'children' in states[0] && states[0].name !== 'table')
+      states = [...states[0].children]
+    return saysSame(states, [{ name: 'paragraph', text }])
   }
 
   /** The indent must not continue what stands before it, and empty lines at its ends would be lost. */
@@ -227,7 +260,7 @@ export class ExportMarkdown {
     )
     const box = item.name === 'task-list-item' ? `[${item.meta.checked ? 'x' : ' '}] ` : ''
     const children = withoutEmptyStart(item.children)
-    this.#lead = { text: this.#takeLead(indent) + marker + box, width: inner.length }
+    this.#begin(marker + box, indent, inner)
     if (box && children[0] && children[0].name !== 'paragraph') {
       // A box counts only before text, or alone on its line.
       this.#lines('', inner)
@@ -236,22 +269,6 @@ export class ExportMarkdown {
     this.#siblings(children, inner, listIndent)
     if (this.#lead) this.#lines('', inner)
   }
-}
-
-/** A fence that somebody is just typing is a paragraph still, which would take in the rest of the document. */
-function escapeFence(text: string): string {
-  // Struck words that are yet to come.
-  if (/^ {0,3}~~~~(?!~)/.test(text)) return `\\${trimStart(text)}`
-  if (!text.includes('```') && !text.includes('~~~')) return text
-  const lines = text.split('\n')
-  let open = ''
-  let start = 0
-  for (const [index, line] of lines.entries()) {
-    const [, fence = '', info = ''] = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line) ?? []
-    if (open) open = fence.startsWith(open) && !info.trim() ? '' : open
-    else if (fence && (fence[0] !== '`' || !info.includes('`'))) [open, start] = [fence, index]
-  }
-  return open ? escapeFence(lines.with(start, `\\${trimStart(lines[start]!)}`).join('\n')) : text
 }
 
 /** Where the break begins that the end of a line would be read as; -1 without one. */
@@ -267,20 +284,6 @@ function breakStart(line: string): number {
     marks += 1
   }
   return marks > 2 ? start : -1
-}
-
-/** Behind a marker it makes a task. */
-const BOX_LIKE = /^\[[ xX]\](?=[ \t]|$)/
-
-/** Text such as "--" makes a break with the marker of its item, and "****" is one: a bold word that is yet to come. */
-function escapeStart(lead: string, text: string): string {
-  const [line = ''] = text.split('\n', 1)
-  if (/[-+*] $/.test(lead) && BOX_LIKE.test(trimStart(line))) return `\\${trimStart(text)}`
-  // A single "-" is a marker that somebody is just typing, unless more text follows.
-  if (/^[ \t]*[-+*][ \t]*\n/.test(text)) return `\\${trimStart(text)}`
-  if (!/^[-*_ \t]+$/.test(line) || trim(line).length < 2) return text
-  const start = breakStart(lead + line)
-  return start >= 0 && start <= lead.length ? `\\${trimStart(text)}` : text
 }
 
 /** Three lists that begin in one line without a text would be a break. */

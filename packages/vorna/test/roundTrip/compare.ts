@@ -11,7 +11,7 @@ export const WHOLE_DIALECT: Partial<IMarkdownToStateOptions> = { footnote: true 
 export const read = (markdown: string, options: Partial<IMarkdownToStateOptions>) =>
   new MarkdownToState(options).generate(markdown)
 export const write = (states: readonly IBlockState[], options?: IExportMarkdownOptions) =>
-  new ExportMarkdown(options).generate(states)
+  new ExportMarkdown({ reader: new MarkdownToState(WHOLE_DIALECT), ...options }).generate(states)
 
 /**
  * A state without what the writer's rules may change in it. Both sides of a comparison go through here; whatever

@@ -8,7 +8,7 @@ import { isEqual } from 'es-toolkit'
 import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
-import { BLOCK_LIKE } from '../dialect/sourceText'
+import { plainText } from '../plainText'
 import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LONG_LIST } from './check'
@@ -23,13 +23,6 @@ export const isContainer = ({ name }: IBlockState) => ['blocks', 'items'].includ
 
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
-
-function escaped(line: ILine): ILine {
-  const [indent = ''] = /^ */.exec(line.text) ?? []
-  const text = line.text.slice(indent.length)
-  if (indent.length > 3 || !BLOCK_LIKE.test(text)) return line
-  return { text: indent + text.replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\') }
-}
 
 /** What the end of a list was a part of before something came into its middle. */
 function cutFrom(old: readonly IPart[], state: IBlockState): IPart | undefined {
@@ -162,7 +155,7 @@ export class Arranger {
 
   /** Text that looks like another block, and code whose indent would make it a part of the list above. */
   #unmistakable(state: IBlockState): readonly ILine[] | null {
-    if (state.name === 'paragraph') return linesOf(trimStart(state.text)).map(escaped)
+    if (state.name === 'paragraph') return linesOf(plainText(trimStart(state.text)))
     if (state.name !== 'code-block') return null
     return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
   }
@@ -199,8 +192,6 @@ export class Arranger {
 
   /** As the writer has it, but without the widths of columns, which would change with each letter. */
   #linesFor(state: IBlockState): string[] {
-    // What only looks like another block while it is typed is closed when the text is read again.
-    if (state.name === 'paragraph') return state.text.split('\n')
     return writtenLines(state, this.dialect).map(({ text }) =>
       /^(?:[ >]|[-+*] |\d+[.)] )*\|.*\|$/.test(text) ? text.replace(/(?<=[^ >]) +(?= \|)|-+(?=-{3})/g, '') : text,
     )

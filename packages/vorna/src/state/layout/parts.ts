@@ -106,15 +106,7 @@ function partsByState(states: readonly IBlockState[], lines: readonly ILine[], g
 /** Markdown has no word for an empty paragraph among others: nothing is written for it. */
 export const told = (states: readonly IBlockState[]) => states.filter((state) => !isBlank(state))
 
-/** A text that is no more than the marker of an item, a quote or a heading. */
-const LONE_MARKER = /^ {0,3}(?:(?=(?:[-+*>]|#{1,6})[ \t]*$)|\d{1,9}(?=[.)][ \t]*$))/
-/** What would make code of a paragraph. */
-const CODE_INDENT = /^(?: {4}| {0,3}\t)[ \t]*/
-
 function toldInside(state: IBlockState): IBlockState {
-  // A marker alone would be an empty block.
-  if (state.name === 'paragraph')
-    return { ...state, text: state.text.replace(CODE_INDENT, '').replace(LONE_MARKER, '$&\\') }
   if (!('children' in state) || state.name === 'table') return state
   const children = told(state.children)
   const kept = children.length > 0 ? children : state.children.slice(0, 1)

@@ -50,9 +50,7 @@ export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
 
 /** One that is text to the editor is a block to readers, and hidden for both. */
 const isComment = (state: IBlockState): state is Extract<IBlockState, { text: string }> =>
-  /^(?:paragraph|html-block)$/.test(state.name) &&
-  'text' in state &&
-  /^\s*<!--(?:(?!-->)[\s\S])*-->\s*$/.test(state.text)
+  /^(?:paragraph|html-block)$/.test(state.name) && 'text' in state && /^\s*<!--(?:(?!-->)[\s\S])*-->/.test(state.text)
 
 /** An underline alone would be a break: a heading without words has marks, whichever it had. */
 const levelOfEmpty = (state: IBlockState) =>

@@ -1,0 +1,28 @@
+import { BLOCK_LIKE } from './dialect/sourceText'
+import { trimStart } from './trim'
+
+/** What else can be read as more than text: the box of a task, signs that make a break with an item's marker. */
+const MARKED = /^(?:\[[ xX]\](?=[ \t]|$)|[*_]{2}[ \t]*$)/
+
+const isSuspicious = (line: string) => [BLOCK_LIKE, MARKED].some((pattern) => pattern.test(trimStart(line)))
+
+/** An underline has no escape of its own, and is none so far in. */
+const escaped = (line: string) =>
+  /^\s*=/.test(line) ? `    ${trimStart(line)}` : trimStart(line).replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\')
+
+/**
+ * The text of a paragraph with the backslashes that it needs to be read as one. `isRead` tells whether a text is, in the
+ * place where the paragraph stands; without it, the text is taken for nothing else wherever it stands.
+ */
+export function plainText(text: string, isRead: (text: string) => boolean = () => false): string {
+  const lines = text.split('\n')
+  if (!lines.some(isSuspicious) || isRead(text)) return text
+  const plain: string[] = []
+  for (const line of lines) {
+    // What makes a block of a line is the line itself, or the one above it.
+    const above = plain.length > 1 ? ['x', ...plain.slice(-1)] : plain
+    const isPlain = !isSuspicious(line) || isRead([...above, line].join('\n'))
+    plain.push(isPlain ? line : escaped(line))
+  }
+  return plain.join('\n')
+}
