@@ -14,6 +14,7 @@ import type {
 } from './dialect/tokens'
 import { giveInSources, holdData } from './heldData'
 import { isUnreadable, MAX_DEPTH, plainParagraphs } from './plainParagraphs'
+import { SIZED_PICTURE } from './siblings'
 import { readCell, readSurplus } from './tableToMarkdown'
 import { trim, trimEnd } from './trim'
 
@@ -225,7 +226,7 @@ function mathState({ text, mathStyle, opening, closing }: IMathBlockToken): IBlo
 }
 
 function htmlState(text: string): IBlockState {
-  return { name: /^<img[^<>]+>$/.test(text) ? 'paragraph' : 'html-block', text }
+  return { name: SIZED_PICTURE.test(text) ? 'paragraph' : 'html-block', text }
 }
 
 function tableState({ raw, header, align, rows }: Extract<BlockToken, { type: 'table' }>): ITableState {

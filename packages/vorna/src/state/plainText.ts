@@ -1,8 +1,8 @@
 import { BLOCK_LIKE } from './dialect/sourceText'
 import { trimStart } from './trim'
 
-/** What else can be read as more than text: the box of a task, signs that make a break with an item's marker. */
-const MARKED = /^(?:\[[ xX]\](?=[ \t]|$)|[*_]{2}[ \t]*$)/
+/** What else can be read as more than text: the box of a task, an address, signs that make a break with an item's marker. */
+const MARKED = /^(?:\[(?:[ xX]\](?=[ \t]|$)|[^\]]+\]:)|[*_]{2}[ \t]*$)/
 
 const isSuspicious = (line: string) => [BLOCK_LIKE, MARKED].some((pattern) => pattern.test(trimStart(line)))
 
@@ -11,10 +11,9 @@ const escaped = (line: string) =>
   /^\s*=/.test(line) ? `    ${trimStart(line)}` : trimStart(line).replace(/^(?=\D)|(?<=^\d+)(?=\D)/, '\\')
 
 /**
- * The text of a paragraph with the backslashes that it needs to be read as one. `isRead` tells whether a text is, in the
- * place where the paragraph stands; without it, the text is taken for nothing else wherever it stands.
+ * A text with the backslashes that it needs to be read as such: `isRead` tells whether it is, in the place where it stands.
  */
-export function plainText(text: string, isRead: (text: string) => boolean = () => false): string {
+export function plainText(text: string, isRead: (text: string) => boolean): string {
   const lines = text.split('\n')
   if (!lines.some(isSuspicious) || isRead(text)) return text
   const plain: string[] = []

@@ -72,10 +72,13 @@ export function isSeparated(before: IBlockState, state: WritableState, wantsLine
   return wantsLine || !canFollow(before, state)
 }
 
+/** A picture with a size is HTML, which the editor shows as a paragraph. */
+export const SIZED_PICTURE = /^<img[^<>]+>$/
+
 function canFollow(before: IBlockState, list: ListState): boolean {
   switch (before.name) {
     case 'paragraph':
-      return list.name !== 'order-list' || interruptsText(list)
+      return !SIZED_PICTURE.test(before.text) && (list.name !== 'order-list' || interruptsText(list))
     case 'html-block':
       // Other HTML runs on to the next empty line.
       return /^<(?:!|\?|(?:script|pre|style|textarea)(?:[\s>]|$))/i.test(before.text)

@@ -4,12 +4,13 @@ import type {
   ILeafState,
   IMathBlockState,
   IOrderListState,
+  IParagraphState,
+  ISetextHeadingState,
   ITableState,
 } from '../types'
 import { namespace } from '../utils/logger'
 import { closeComments, opensComment } from './comments'
 import { getFrontMatterInfo } from './dialect/frontMatter'
-import { lexBlock } from './dialect/lexBlock'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
 import { saysSame } from './layout/sameBlocks'
@@ -185,7 +186,7 @@ export class ExportMarkdown {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?:[ \t]*\n)*(?: {4}| {0,3}\t)/.test(state.text)
         const text = isIndented ? trimStart(state.text) : state.text
-        return isUnread(state) ? text : plainText(text, (some) => this.#isRead(some, indent))
+        return isUnread(state) ? text : plainText(text, (some) => this.#isRead({ ...state, text: some }, some, indent))
       }
       case 'thematic-break':
         return mustLoseIndent ? breakAfter(this.#lead?.text ?? '', state.text) : state.text
@@ -193,8 +194,10 @@ export class ExportMarkdown {
         return atxHeading(state.text, state.meta.level)
       case 'setext-heading': {
         // Without a text the underline would be a break.
-        const text = trim(state.text)
-        return text ? underlined(text, trim(state.meta.underline)) : atxHeading('', state.meta.level)
+        const words = trim(state.text)
+        const underline = trim(state.meta.underline)
+        const isRead = (text: string) => this.#isRead({ ...state, text }, `${text}\n${underline}`, indent)
+        return words ? `${plainText(words, isRead)}\n${underline}` : atxHeading('', state.meta.level)
       }
       case 'html-block':
         return state.text
@@ -215,18 +218,19 @@ export class ExportMarkdown {
     }
   }
 
-  /** Whether a text is read as one paragraph in the place that is written now. */
-  #isRead(given: string, indent: string): boolean {
-    const text = trimStart(given.replaceAll('\t', '    '))
+  /** Whether a text is read as a block in the place that is written now. */
+  #isRead(state: IParagraphState | ISetextHeadingState, given: string, indent: string): boolean {
     // In an item, a lone marker at the end of a text is an empty item of its own.
     const place = this.#lead || /(?:^|> )$/.test(indent) ? '' : '1. '
     const start = this.#lead?.start ?? indent.length
     const inner = ' '.repeat(place.length) + indent.slice(start)
-    const lines = place + this.#lineStart(indent).slice(start) + text.replaceAll('\n', `\n${inner}`)
-    let states = this.#reader.readSources(`\n${lines}\n`).flatMap((block): readonly IBlockState[] => block.states)
+    const text = trimStart(given.replaceAll('\t', '    ')).replaceAll('\n', `\n${inner}`)
+    let states = this.#reader
+      .readSources(`\n${place}${this.#lineStart(indent).slice(start)}${text}\n`)
+      .flatMap((block): readonly IBlockState[] => block.states)
     while (states.length === 1 && states[0] && 'children' in states[0] && states[0].name !== 'table')
       states = [...states[0].children]
-    return saysSame(states, [{ name: 'paragraph', text }])
+    return saysSame(states, [{ ...state, text: state.text.replaceAll('\t', '    ') }])
   }
 
   /** The indent must not continue what stands before it, and empty lines at its ends would be lost. */
@@ -303,15 +307,6 @@ function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockSta
 function atxHeading(text: string, level: number): string {
   const [, marker = '#'.repeat(level), words = text] = /^\s*(#{1,6})(.*)$/s.exec(text) ?? []
   return `${marker} ${trim(words)}`
-}
-
-/** A text such as "2." or ">" would begin a block of its own, under which the underline is a text. */
-function underlined(text: string, underline: string): string {
-  const heading = `${text}\n${underline}`
-  const marker = /^(?:\d+(?=[.)])|(?=[-+*_>#`~<$[]))/
-  if (!marker.test(text)) return heading
-  const [first, ...rest] = lexBlock(heading)
-  return first?.type === 'heading' && rest.length === 0 ? heading : heading.replace(marker, '$&\\')
 }
 
 /** A break of the characters that mark the item before it would be one break together with the marker. */

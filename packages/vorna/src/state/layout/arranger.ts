@@ -10,10 +10,9 @@ import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
 import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
-import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isRightAt, LONG_LIST } from './check'
 import type { FormerParts } from './formerParts'
-import { editedLines, type ILine, inTabs, linesOf } from './lines'
+import { editedLines, type ILine, inTabs, linesOf, textOf } from './lines'
 import { pair } from './pairs'
 import { adopt, BLANK, type IDialect, type IPart, itemsIn, linesIn, partsOf, textIn, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
@@ -142,7 +141,7 @@ export class Arranger {
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
     const lines = written ?? writtenLines(part.state, this.dialect)
-    const text = this.#unmistakable(part.state) ?? lines
+    const text = this.#unmistakable(part.state, lines)
     return [
       part,
       { ...part, gap, own },
@@ -153,10 +152,10 @@ export class Arranger {
     ]
   }
 
-  /** Text that looks like another block, and code whose indent would make it a part of the list above. */
-  #unmistakable(state: IBlockState): readonly ILine[] | null {
-    if (state.name === 'paragraph') return linesOf(plainText(trimStart(state.text)))
-    if (state.name !== 'code-block') return null
+  /** Dollars begin a formula wherever others follow, and an indent can make code a part of the list above. */
+  #unmistakable(state: IBlockState, lines: readonly ILine[]): readonly ILine[] {
+    if (state.name === 'paragraph') return linesOf(plainText(textOf(lines), (text) => !/^ {0,3}\$/m.test(text)))
+    if (state.name !== 'code-block') return lines
     return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
   }
 
