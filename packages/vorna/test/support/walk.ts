@@ -29,7 +29,18 @@ const WORDS = [
   '[x',
   '---',
   '    ',
+  '~~~',
+  ':::',
+  '[^1]',
+  '| a | b |',
+  '<div>',
+  '&amp;',
+  '\\',
+  '==',
+  '{#id}',
 ]
+/** What people write in source mode, too. */
+const LINES = ['', 'words', '# words', '```', '- item', '> quoted', '<!-- a', '$$', '---']
 const KEYS = `Enter Enter Enter Backspace Backspace Delete Delete Tab Shift+Tab Shift+Enter Control+Enter Control+Delete
   Control+Backspace ArrowLeft ArrowRight ArrowUp ArrowDown Home End Shift+ArrowDown Shift+ArrowUp Shift+ArrowRight`.split(
   /\s+/,
@@ -106,6 +117,16 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     content.setCursor(offset, offset, true)
     return `${content.text.slice(0, offset)}‸${content.text.slice(offset)}`
   }
+  const select = () => {
+    const contents = scrollPage.drawnContents()
+    const first = below(contents.length)
+    const ends = [first, Math.min(first + below(4), contents.length - 1)].map((index) => {
+      const block = contents[index]!
+      return { block, path: block.path, offset: below(block.text.length + 1) }
+    })
+    vorna.editor.selection.setSelection(ends[0]!, ends[1]!)
+    return `select ${ends.map(({ path, offset }) => [...path, offset].join('.')).join(' to ')}`
+  }
   const type = async () => {
     const word = pick(WORDS)
     for (const sign of word) await press(sign)
@@ -120,6 +141,16 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     ...Array.from({ length: 12 }, () => type),
     ...Array.from({ length: 10 }, () => pressKey),
     place,
+    select,
+    select,
+    () => {
+      const start = vorna.getStart(null)
+      const lines = vorna.getText().split('\n')
+      const [at, line] = [below(lines.length), pick(LINES)]
+      lines.splice(at, below(2), line)
+      vorna.takeSteps(start, { done: [lines.join('\n')], undone: [] })
+      return `source ${at} ${JSON.stringify(line)}`
+    },
     () => {
       const name = pick(COMMANDS)
       vorna.updateParagraph(name)

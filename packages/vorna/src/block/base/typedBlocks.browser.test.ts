@@ -24,7 +24,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '[[x] a', '[x] a|'],
     ['|', '---', '---|'],
     ['|', '***', '***|'],
-    ['|', '- - -', '- - -|'],
+    ['|', '- - -', '- - \\-|'],
     ['|', 'a{Shift>}{Enter}{/Shift}---', 'a|\n---'],
     ['|', 'a{Shift>}{Enter}{/Shift}===', 'a|\n==='],
     ['|', 'a{Shift>}{Enter}{/Shift}- b', 'a\n\n- b|'],
@@ -187,7 +187,7 @@ describe('typed text becomes the block that it spells', () => {
     await editor.press('- ')
     expect(editor.vorna.getState()).toMatchObject([{ name: 'bullet-list' }])
     editor.vorna.undo()
-    expect(editor.marked()).toBe('-|')
+    expect(editor.marked()).toBe('\\-|')
     expect(editor.vorna.getState()).toMatchObject([{ name: 'paragraph' }])
     editor.vorna.redo()
     expect(editor.vorna.getState()).toMatchObject([{ name: 'bullet-list' }])

@@ -36,7 +36,8 @@ export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
   /** For every reader HTML ends at an empty line, or with its own mark: what was written behind that is text. */
   #readAnew() {
     const { source, vorna } = this
-    if (this.active || !this.outMostBlock || source === this.#known) return
+    // Whoever is going back through his steps does not mean to change anything.
+    if (this.active || !this.outMostBlock || source === this.#known || vorna.editor.history.canRedo) return
     this.#known = source
     const states = this.jsonState.markdownToState(source)
     if (states.every((state) => state.name === 'html-block' || isBlank(state))) return

@@ -45,7 +45,7 @@ test('a paragraph is not pulled into a hidden comment', async () => {
 test.each([
   ['|Text **b**\n\nSecond', '<!-- {Control>}{End}{/Control} -->', '<!-- Text **b**\n\nSecond -->'],
   ['|', '<!-- a b -->{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{Enter}', '<!-- a \n\nb -->'],
-  ['|a\n\nb\n\n> c', '<!-- ', '<!-- a -->\n\nb\n\n> c'],
+  ['|a\n\nb\n\n> c', '<!-- ', '\\<!-- a\n\nb\n\n> c'],
 ])('what stands between the marks of a comment stays inside: %j %s', async (text, keys, expected) => {
   const editor = mount(text)
   await editor.press(keys)
