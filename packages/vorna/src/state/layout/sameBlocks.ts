@@ -66,6 +66,8 @@ function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string
   if (name === 'thematic-break') return ''
   if (name === 'paragraph') return trim(text.replace(/^[ \t]+/gm, '').replace(ESCAPED, ''))
   if (name === 'atx-heading') return trim(text.replace(/^\s*#+|\s#+\s*$/g, ''))
+  // The file cannot tell a bar from an escaped one, and nobody sees a difference.
+  if (name === 'table.cell') return trim(text.replaceAll('\\|', '|'))
   // Only code that nothing closes is told from the empty lines behind it by where the document ends.
   return name === 'code-block' || name === 'diagram' ? trimEnd(text, '\n') : trim(text)
 }
