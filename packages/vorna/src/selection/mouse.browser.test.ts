@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
-import { mouse } from '../../test/support/mouse'
+import { mouse, pointOf } from '../../test/support/mouse'
 
 afterEach(unmountAll)
 
@@ -157,6 +157,20 @@ it('a drag into the blank below selects to the end and adds nothing', async () =
   })
   await nextFrame()
   expect(editor.marked()).toBe('one\n\n|two\n\nthree|')
+})
+
+it('a click marks nothing while the text is still being scrolled under it', async () => {
+  const editor = mount('one\n\ntwo\n\nthree\n\nfour\n\nfive')
+  const { domNode } = editor.vorna
+  Object.assign(domNode.style, { height: '60px', overflowY: 'auto' })
+  const point = pointOf(content(editor, 0), 1)
+  await mouse('press', point)
+  domNode.scrollTop += content(editor, 2).offsetTop - content(editor, 0).offsetTop
+  await nextFrame()
+  await mouse('move', point)
+  await mouse('release', point)
+  await editor.press('x')
+  expect(editor.marked()).toBe('x|one\n\ntwo\n\nthree\n\nfour\n\nfive')
 })
 
 it('a drag out of a table leaves the caret where it began', async () => {

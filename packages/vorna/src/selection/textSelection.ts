@@ -4,7 +4,7 @@ import { getBlock } from '../block/base/treeNode'
 import { showLinesAround } from '../code/codeView'
 import type { ISelection, ISelectionEndpoint } from '../selection/types'
 import { type ICaretOffset, type JSONPath, SelectionCaretType, SelectionDirection, SelectionType } from '../types'
-import { isElement } from '../utils'
+import { findScrollContainer, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import {
@@ -20,6 +20,9 @@ import { wholeEnds } from './enterText'
 import { isInPlace } from './imageSelection'
 import { placeNear } from './lines'
 import { buildSelectionAffiliation, endpointBlockInfo, formatsAround } from './surroundings'
+
+/** Pixels that a hand moves the mouse during a click. */
+const CLICK_SLACK = 3
 
 /**
  * The caret and the text range. What the page shows and what was committed last are two things: between two
@@ -37,6 +40,7 @@ export class TextSelection {
   private _isSelecting = false
   /** Where the mouse was pressed last, and where it was released. What shows there by then may have moved. */
   private _pressed: ISelectionEndpoint | null = null
+  private _press = { x: 0, y: 0, scrollTop: 0 }
   private _released: ISelectionEndpoint | null = null
 
   constructor(
@@ -273,6 +277,13 @@ export class TextSelection {
     })
   }
 
+  /** What is still being scrolled moves on under the mouse, and whoever clicks there marks nothing by that. */
+  private _isScrolledClick({ clientX, clientY }: MouseEvent): boolean {
+    const { x, y, scrollTop } = this._press
+    const isClick = Math.hypot(clientX - x, clientY - y) <= CLICK_SLACK
+    return isClick && scrollTop !== findScrollContainer(this.vorna.domNode).scrollTop
+  }
+
   /**
    * A drag or a Shift-click over several contents is committed once, when the button is released. Inside one
    * content it is that content's own business.
@@ -284,6 +295,11 @@ export class TextSelection {
       this._released = event.detail > 1 ? null : endpointAt(event)
       const selection = this._isSelecting ? this.getSelection() : null
       this._isSelecting = false
+      if (this._pressed && this._isScrolledClick(event)) {
+        this._released = this._pressed
+        this.setSelection(this._pressed, this._pressed)
+        return
+      }
       if (selection && !selection.isSelectionInSameBlock) {
         const { anchor, focus } = this.meantEnds(selection.anchor, selection.focus)
         this.setSelection(anchor, focus)
@@ -294,6 +310,7 @@ export class TextSelection {
       if (shiftKey) this._beginAtImage(event)
       this._isSelecting = shiftKey
       this._pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
+      this._press = { x: event.clientX, y: event.clientY, scrollTop: findScrollContainer(domNode).scrollTop }
     })
     // A key may move the caret before the click is done with.
     eventCenter.attachDOMEvent(domNode, 'keydown', () => {
