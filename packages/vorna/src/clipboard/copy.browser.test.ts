@@ -57,7 +57,7 @@ test('the kind of a copy decides what is written', () => {
   expect(copyAs(CopyType.COPY_CODE_CONTENT)).toEqual({ text: 'let a < b', html: '' })
 })
 
-test('other programs find the pictures of a rich text', () => {
+test('other programs find the lines and the pictures of a rich text', () => {
   const markdown = '![a](b%20c.png) <img src="../d.png"> ![e](https://f.org/g.png) ![h](data:image/png;base64,AAAA)'
   const editor = mount(`|${markdown}|`)
   const { clipboard } = editor.vorna.editor
@@ -68,4 +68,7 @@ test('other programs find the pictures of a rich text', () => {
   globalThis.DIRNAME = '/home/ada #1'
   expect(sources()).toEqual(['file:///home/ada%20%231/b%20c.png', 'file:///home/d.png', ...elsewhere])
   globalThis.DIRNAME = ''
+  const poem = mount('|a\nb\n\n- c\n  d\n  - e|')
+  poem.vorna.editor.clipboard.copyType = CopyType.COPY_AS_RICH
+  expect(copy(poem).html.match(/.<br>./g)).toEqual(['a<br>b', 'c<br>d'])
 })

@@ -36,7 +36,8 @@ function rendered({ vorna }: Clipboard, text: string): IClipboardPayload {
 }
 
 /** Who is given the text does not know the folder from which the document names its pictures. */
-function withWholeAddresses(html: string): string {
+function renderForOthers({ vorna }: Clipboard, text: string): string {
+  const html = getClipBoardHtml(text, buildHtmlOptions(vorna.options), true)
   if (!html.includes('<img')) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const picture of body.querySelectorAll('img')) {
@@ -102,7 +103,7 @@ export function writeClipboardData(hub: Clipboard, { clipboardData }: ClipboardE
       // That of one cell is no table, but HTML was asked for.
       return write(sanitize(rendered(hub, payload.text).html, EXPORT_PROFILE))
     case CopyType.COPY_AS_RICH:
-      return write(payload.text, withWholeAddresses(payload.html))
+      return write(payload.text, renderForOthers(hub, payload.text))
     default:
       return write(payload.text, isPicture ? payload.text : '')
   }

@@ -23,9 +23,12 @@ export function buildHtmlOptions(options: Partial<IVornaOptions>): IDialectOptio
   return { footnote, frontMatter, math, isGitlabCompatibilityEnabled, superSubScript }
 }
 
-/** For the clipboard: formulas, emoji and code stay source, so that a paste takes them back as they were. */
-export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}): string {
-  return [...render(markdown, options, [], mathExtension())].join('')
+/**
+ * For the clipboard: formulas, emoji and code stay source, so that a paste takes them back as they were. With `breaks`,
+ * lines end by a tag: other programs know nothing else.
+ */
+export function getClipBoardHtml(markdown: string, options: IDialectOptions = {}, breaks = false): string {
+  return [...render(markdown, options, [{ breaks }], mathExtension())].join('')
 }
 
 /** For exported pages: emoji as characters, formulas and code as far as what draws them has loaded. In pieces. */
