@@ -312,6 +312,25 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(text)
   })
 
+  it.runIf(hasPandoc())(
+    'reads code at the start of an item, also where another program gives that no sign',
+    async () => {
+      const code = "-   ```\n    it's *a*\n    ```\n"
+      file('page.html', "<ul><li><pre>it's *a*</pre></li></ul>")
+      await receive(win, 'ov::window::drop', [at('page.html')])
+      expect(requests.pop()?.[1]).toBe(code)
+
+      await pandocMarkdownToFile(code, 'odt', at('other.odt'), { extraArgs: ['-f', 'gfm'] })
+      const parts = unzipSync(readFileSync(at('other.odt')))
+      const content = strFromU8(parts['content.xml'] ?? new Uint8Array())
+        .replaceAll('text:list-item', 'text:list-header')
+        .replaceAll("it's", 'it&apos;s')
+      writeFileSync(at('other.odt'), zipSync({ ...parts, 'content.xml': strToU8(content) }))
+      await receive(win, 'ov::window::drop', [at('other.odt')])
+      expect(requests.pop()?.[1]).toBe(code)
+    },
+  )
+
   it.runIf(hasPandoc())('reads a formula with an open bracket back from Word', async () => {
     await exportWord('$$\nx = \\begin{cases} 1 \\\\ 2 \\end{cases} \\tag{3}\n$$\n', at('cases.docx'))
     await receive(win, 'ov::window::drop', [at('cases.docx')])

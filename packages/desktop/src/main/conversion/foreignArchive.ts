@@ -4,13 +4,16 @@
  */
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { unescape as unescapeXml } from 'es-toolkit'
+import { unescape as unescapeHtml } from 'es-toolkit'
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 
 /** Bytes of all parts together. What is larger is read as it is. */
 const MOST = 100_000_000
 /** The same of what is searched: a file of a few kilobytes can hold any number of tables, and all windows wait here. */
 const MOST_TEXT = 20_000_000
+
+/** Pages have other names for an apostrophe. */
+const unescapeXml = (text: string): string => unescapeHtml(text.replaceAll('&apos;', "'"))
 
 /** As the filter reads it. */
 const toHex = (text: string): string => Buffer.from(text).toString('hex')
@@ -298,8 +301,10 @@ function readOpenDocument(xml: string): string {
       table.start ??= end
     },
   )
-  // It leaves out the rows and the paragraphs in them.
-  return marked.replace(/<\/?(?:table:table-header-rows|text:section)(?=[\s/>])[^<>]*>/g, '')
+  // It leaves out the rows and the paragraphs in them, and what stands in a list without a sign of its own.
+  return marked
+    .replace(/<\/?(?:table:table-header-rows|text:section)(?=[\s/>])[^<>]*>/g, '')
+    .replace(/(<\/?text:list-)header(?=[\s/>])/g, '$1item')
 }
 
 /** Pandoc knows notes in boxes of their own. Those in a list at the end are found by the links to them, if it leaves them. */

@@ -366,6 +366,23 @@ local function Div(div)
   return div.content
 end
 
+local function fence(text, language)
+  local sign = '```'
+  while text:find(sign, 1, true) do sign = sign .. '`' end
+  return pandoc.RawBlock('markdown', table.concat({ sign .. language, (text:gsub('\n$', '')), sign, '' }, '\n'))
+end
+
+-- Pandoc would write code at the start of an item as text.
+local function fenceFirst(list)
+  local items = list.content
+  for _, item in ipairs(items) do
+    local first = item[1]
+    if first and first.t == 'CodeBlock' and #first.classes == 0 then item[1] = fence(first.text, '') end
+  end
+  list.content = items
+  return list
+end
+
 -- What a page of code says of its looks is no language.
 local function CodeBlock(code)
   code.classes = code.classes:filter(function(class) return not class:match('^sourceCode$') and not class:match('^number') end)
@@ -375,11 +392,7 @@ local function CodeBlock(code)
   local blocks = {}
   for _, piece in ipairs(pieces) do
     if piece.mark then
-      local fence = '```'
-      while piece.text:find(fence, 1, true) do fence = fence .. '`' end
-      local language = fromHex(piece.mark:match(':(.*)'))
-      local lines = { fence .. language, (piece.text:gsub('\n$', '')), fence, '' }
-      table.insert(blocks, pandoc.RawBlock('markdown', table.concat(lines, '\n')))
+      table.insert(blocks, fence(piece.text, fromHex(piece.mark:match(':(.*)'))))
     elseif piece.text ~= '' then
       table.insert(blocks, pandoc.CodeBlock(piece.text))
     end
@@ -576,13 +589,14 @@ return {
     Pandoc = function(doc)
       if KIND == 'docx' then doc.blocks = (joinItems(doc.blocks)) end
       if KIND == 'odt' then
-        doc.blocks = pandoc.walk_block(pandoc.Div(gatherQuotes(doc.blocks)), { Para = readCode, Inlines = namePictures }).content
+        doc.blocks = pandoc.walk_block(pandoc.Div(gatherQuotes(doc.blocks)), { Para = readCode, Plain = readCode, Inlines = namePictures }).content
       end
       return findNotes(readPage(doc))
     end
   },
   { Link = Link, Span = Formula },
   {
+    BulletList = fenceFirst,
     Cite = Cite,
     Code = Code,
     CodeBlock = CodeBlock,
@@ -591,6 +605,7 @@ return {
     Image = Image,
     Math = Math,
     Meta = Meta,
+    OrderedList = fenceFirst,
     RawInline = RawInline,
     SmallCaps = SmallCaps,
     Span = Span,
