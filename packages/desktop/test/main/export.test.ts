@@ -184,6 +184,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pandoc the text as it
     ['a \\<your-name> <x-y>b</x-y> <small>c', 'a \\textless your-name\\textgreater{} b c'],
     ['<b class="x">a</b> <a href="/b">c</a><a name="d"></a>', '\\textbf{a} \\href{/b}{c}\\protect\\hypertarget{d}{}{}'],
     ['<h2 align="center">A</h2>\n\n<ul><li>b</li></ul>', '\\subsection{A}\\label{a}}\n\n\\begin{itemize}'],
+    ['<dl><dt id="a"><code>c</code></dt><dd>d</dd></dl>', '\\protect\\hypertarget{a}{}{}\\texttt{c}'],
     ['[b]: c d\n\n[e][f]\n\n[f]: /g "h"', '{[}b{]}: c d\n\n\\href{/g}{e}'],
     ['```\n[b]: c d\n```', '\n[b]: c d\n'],
     ['<pre>\nb  <i>c</i>\n</pre>', 'b  c\n\\end{verbatim}'],

@@ -97,6 +97,12 @@ test('another program reads a formula between backticks, and no tag that is not 
   expect(vorna.getMarkdownForExport('accept-all')).toMatch(/^\$\$\nx\n\$\$\n+<b>bold<\/b>\n+$/)
 })
 
+test('another program finds neither signs nor lines in HTML', () => {
+  const { vorna } = mount('|\n\n<p title="*a*">\n  b *c*\n  <i>d</i>\n</p>\n\n<pre>\n*e*\n</pre>\n')
+  const text = '<p title="*a*"> b \\*c\\* <i>d</i> </p>\n\n<pre>\n*e*\n</pre>\n'
+  expect(vorna.getMarkdownForExport('accept-all').trimStart()).toBe(text)
+})
+
 test('what is no tag here reaches another program as text', () => {
   const text = '`<i>` <output file> <b>bold</b> a<b <my-tag>x</my-tag> **<T>** <https://a.b> <br> <small>c'
   const { vorna } = mount(text, { caret: '¦' })

@@ -169,6 +169,17 @@ const dropUnknownTags = (html: string): string =>
         HTML_TAGS.includes(name.toLowerCase()) || SILENT_HTML_TAGS.has(name.toLowerCase()) ? tag : '',
       )
 
+const TAG_OR_SIGN = /<!--[\s\S]*?-->|<[^<>]*>|[\\`*_~^$[\]]/g
+
+/** Pandoc reads Markdown in it, where nothing but tags means anything here: neither signs nor the ends of lines. */
+const writeHtml = (html: string): string =>
+  /<(?:pre|script|style|textarea)\b/i.test(html)
+    ? html
+    : html
+        .trim()
+        .replace(/\s*\n\s*/g, ' ')
+        .replace(TAG_OR_SIGN, (part) => (part.length > 1 ? part : `\\${part}`))
+
 const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
 
 /** What the program does by itself that the document is for. */
@@ -200,7 +211,7 @@ export function getMarkdownForExport(
     for (const state of states) {
       if (state.name === 'table.cell') state.text = writeCellLines(state.text)
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
-      if (state.name === 'html-block') state.text = dropUnknownTags(state.text)
+      if (state.name === 'html-block') state.text = writeHtml(dropUnknownTags(state.text))
       // Pandoc takes a formula between backticks for code.
       if (state.name === 'math-block') state.meta.mathStyle = ''
       if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)

@@ -159,6 +159,8 @@ local function readHtml(blocks)
       if depth == 0 then
         local html = pandoc.write(pandoc.Pandoc({ table.unpack(done, start) }), 'html')
         while #done >= start do done:remove() end
+        -- Pandoc knows no names of terms and cells.
+        html = html:gsub('(<[dt][dht]%s[^<>]-id=("[^"]*")[^<>]*>)%s*', '%1<a id=%2></a>')
         -- Headings get their names later.
         done:extend(pandoc.read(html, 'html-auto_identifiers').blocks)
       end

@@ -23,7 +23,11 @@ local FORMATS = {
   i = pandoc.Emph,
   em = pandoc.Emph,
   del = pandoc.Strikeout,
-  s = pandoc.Strikeout
+  s = pandoc.Strikeout,
+  code = function(content)
+    -- It may hold links.
+    return pandoc.walk_inline(pandoc.Span(content), { Str = function(word) return pandoc.Code(word.text) end })
+  end
 }
 
 -- A word's reading stands behind it: pandoc reads no word back that has another one above it.
