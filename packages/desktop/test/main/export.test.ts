@@ -472,6 +472,7 @@ const waysToName = (address: string): string[] => [
   `<img/src=${address}>`,
   `<table><tr><td><IMG SRC="${address}"></td></tr></table>`,
   `<TABLE><tr><td>![](${address})</td></tr></TABLE>`,
+  `<table><tr><td>a <IFRAME SRC="${address}"></IFRAME></td></tr></table>`,
   `| a |\n| - |\n| ![](${address}) <img alt=">" src='${address}'> |`,
   `<video src="${address}" poster="${address}"><source src="${address}"></video>`,
   `text <AUDIO SRC="${address}"></AUDIO> <input type="image" src="${address}">`,

@@ -104,7 +104,7 @@ end
 
 -- One after the other goes through the whole document, what its data say included.
 return {
-  { Blocks = readHtml },
+  { Blocks = readBlocks },
   { Header = Header },
   { Code = Code, Link = Link, Math = Math, Note = Note, Span = Span, Inlines = Inlines },
   { Image = Image, RawInline = cleanTags, RawBlock = cleanTags },

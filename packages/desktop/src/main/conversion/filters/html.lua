@@ -25,6 +25,11 @@ local ATTRIBUTES = setOf([[
   marker-end marker-start refx refy markerwidth markerheight orient clip-path mask
 ]])
 
+-- Pandoc would fetch what a frame shows, even where it may read nothing else.
+local function readHtml(html)
+  return pandoc.read((html:gsub('<(/?)[iI][fF][rR][aA][mM][eE]', '<%1span')), 'html-auto_identifiers').blocks
+end
+
 local function readCodes(text)
   local function read(base)
     return function(code) return utf8.char(math.min(tonumber(code, base), 0x7f)) end

@@ -178,7 +178,7 @@ local function Link(link)
 end
 
 function FORMATS.a(content, tag)
-  local read = pandoc.read(tag .. '</a>', 'html').blocks[1]
+  local read = readHtml(tag .. '</a>')[1]
   local link = read and read.content[1] or pandoc.Span({})
   link.content = content
   return link.t == 'Link' and Link(link) or link
@@ -386,7 +386,7 @@ local function Inlines(inlines)
       table.insert(done, FORMATS[closed](content, start.tag))
       starts[closed] = nil
     elseif html:match('^<img[%s/]') or html:match('^<br') then
-      for _, block in ipairs(pandoc.read(html, 'html').blocks) do
+      for _, block in ipairs(readHtml(html)) do
         for _, read in ipairs(block.content) do table.insert(done, read) end
       end
       if html:match('^<br') then kind = 'LineBreak' end
