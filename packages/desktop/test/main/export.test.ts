@@ -341,6 +341,21 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', a
   expect(titles).toEqual(['One', 'x', 'Own'])
 })
 
+it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever the document has', async () => {
+  const content =
+    '<p>a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<hr>\n'
+  answers.save.push(at('x.epub'))
+  await send({ type: 'epub', content })
+  const chapter = `${spawnSync('unzip', ['-p', at('x.epub'), 'EPUB/text/ch001.xhtml']).stdout}`
+  const open: string[] = []
+  for (const [, end, tag = '', empty] of chapter.matchAll(/<(\/?)(\w+)[^<>]*?(\/?)>/g)) {
+    if (end) expect(open.pop()).toBe(tag)
+    else if (!empty) open.push(tag)
+  }
+  expect(open).toEqual([])
+  expect(chapter.replace(/<[^>]*>/g, '').match(/\b[a-g]\b/g)).toHaveLength(7)
+})
+
 /** The page draws what a browser would know. */
 function drawPictures(): string[] {
   const asked: string[] = []

@@ -82,6 +82,8 @@ local function cleanTags(raw)
     done = done .. text:sub(at, start - 1)
     local slash, tag, next = text:match('^<(/?)(%a[%w:-]*)()', start)
     if tag then
+      -- Books tell capitals apart, and only drawings have both.
+      if not tag:find('%l') then tag = tag:lower() end
       local attributes
       attributes, at = readAttributes(tag:lower(), text, next)
       if not DROPPED[tag:lower()] then done = done .. '<' .. slash .. tag .. attributes .. '>' end
@@ -93,6 +95,37 @@ local function cleanTags(raw)
   end
   raw.text = done .. text:sub(at)
   return raw
+end
+
+local EMPTY = setOf('br hr img wbr col area')
+
+-- A reader of books shows nothing of a chapter in which a tag has no partner.
+local function pairTags(parts, write)
+  local open, hasTags = {}, false
+  local function endFrom(start)
+    local ends = ''
+    while #open >= start do ends = ends .. '</' .. table.remove(open) .. '>' end
+    return ends
+  end
+  for at, part in ipairs(parts) do
+    if part.t:match('^Raw') and part.format == 'html' then
+      hasTags = true
+      part.text = part.text:gsub('<(/?)(%a[%w:-]*)([^<>]*)>', function(slash, tag, rest)
+        if EMPTY[tag] then return slash == '' and '<' .. tag .. rest:gsub('%s*/$', '') .. ' />' or '' end
+        if rest:match('/$') then return nil end
+        if slash == '' then
+          table.insert(open, tag)
+          return nil
+        end
+        local start = #open
+        while start > 0 and open[start] ~= tag do start = start - 1 end
+        return start > 0 and endFrom(start) or ''
+      end)
+      parts[at] = part
+    end
+  end
+  if #open > 0 then parts:insert(write('html', endFrom(1))) end
+  return hasTags and parts or nil
 end
 
 local function cleanAttributes(element)

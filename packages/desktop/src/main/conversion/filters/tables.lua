@@ -145,13 +145,13 @@ end
 -- The reader takes HTML apart, and these others do not know: text that is laid out already, tables, lists and headings.
 local WHOLE = setOf('table ul ol dl blockquote h1 h2 h3 h4 h5 h6')
 local function readBlocks(blocks)
-  if KNOWS_HTML or PANDOC_VERSION < '2.17' then return nil end
+  if PANDOC_VERSION < '2.17' then return nil end
   local done, start, depth, outer = pandoc.List(), 0, 0, nil
   for _, block in ipairs(blocks) do
     local tag = block.t == 'RawBlock' and block.format == 'html' and block.text:lower():match('^<(/?%a+%d?)[%s/>]')
     local isRead = tag == 'pre' or tag == 'hr'
     done:extend(isRead and readHtml(block.text) or { block })
-    if depth == 0 and WHOLE[tag] then outer, start = tag, #done end
+    if depth == 0 and WHOLE[tag] and not KNOWS_HTML then outer, start = tag, #done end
     if tag and tag == outer then
       depth = depth + 1
     elseif depth > 0 and tag == '/' .. outer then
