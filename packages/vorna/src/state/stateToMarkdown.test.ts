@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { IBlockState, ListMarker, TableAlign } from '../types'
+import { saysSame } from './layout/sameBlocks'
 import { MarkdownToState } from './markdownToState'
 import { ExportMarkdown, escapeText, stringWidth } from './stateToMarkdown'
 
@@ -131,6 +132,21 @@ test.each(['```', '```js', '~~~ text', 'a\n```js', '```\na\n```\n~~~', '<!--', '
     expect(new MarkdownToState().generate(written).at(-1)).toEqual(rest)
   },
 )
+
+test.each<[string, (state: IBlockState) => IBlockState]>([
+  ['a document', (state) => state],
+  ['an item', (state) => tight([state], [b])],
+  ['the second paragraph of an item', (state) => tight([a, state], [b])],
+  ['a task', (state) => task(false, state)],
+  ['a numbered item in a quote', (state) => quote(a, ordered(3, ')', [state]))],
+])('in %s a text that looks like another block stays a text', (_, around) => {
+  const looks = ['-', '--', '- c', '2. c', '#', '> c', '***', '===', '```', '~~~js', '<div', '<pre>', '<!-- c', '[x] c']
+  for (const text of [...looks, ...looks.map((look) => `c |\n${look}`), 'c | d\n--|--', 'c\n*']) {
+    const states = [around(paragraph(text)), a]
+    const markdown = write(states)
+    expect(saysSame(new MarkdownToState().generate(markdown), states), markdown).toBe(true)
+  }
+})
 
 test.each(['$\\|v\\|$', '`a\\|b`', 'a\\\\|b `|`', 'a | b'])('%s in a cell comes back as it was typed', (text) => {
   const row = {

@@ -275,27 +275,9 @@ export class ExportMarkdown {
   }
 }
 
-/** Where the break begins that the end of a line would be read as; -1 without one. */
-function breakStart(line: string): number {
-  const text = trimEnd(line)
-  const mark = text.at(-1) ?? ''
-  if (!'-*_'.includes(mark)) return -1
-  let start = text.length
-  let marks = 0
-  for (let at = text.length - 1; at >= 0 && (text[at] === mark || text[at] === ' ' || text[at] === '\t'); at--) {
-    if (text[at] !== mark) continue
-    start = at
-    marks += 1
-  }
-  return marks > 2 ? start : -1
-}
-
 /** Three lists that begin in one line without a text would be a break. */
-function withoutBreak(lead: string): string {
-  if (breakStart(lead) < 0) return lead
-  const text = trimEnd(lead)
-  return `${text.slice(0, -1)}${text.endsWith('*') ? '-' : '*'} `
-}
+const withoutBreak = (lead: string) =>
+  lead.replace(/([-*])([ \t]+\1[ \t]+)\1[ \t]*$/, (_, mark, rest) => `${mark}${rest}${mark === '*' ? '-' : '*'} `)
 
 /** The paragraph in which an empty item holds the caret is none of its content. */
 function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockState[] {

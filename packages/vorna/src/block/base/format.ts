@@ -135,7 +135,7 @@ export abstract class Format extends Content {
     this.ignoresNextSpace = false
     this.isContinued = false
     this.isOpenedLine = false
-    this.partedBreak = ''
+    if (this.text) this.partedBreak = ''
     if (!this._dropTypedFormats() && this.checkNeedRender()) this.update()
   }
 

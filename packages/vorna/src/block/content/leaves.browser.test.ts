@@ -34,6 +34,7 @@ describe('paragraphs', () => {
     ['one|  \ntwo', '{Shift>}{Enter}{/Shift}new', 'one  \nnew|  \ntwo'],
     ['one|\ntwo', '{Enter}{Backspace}', 'one|\ntwo'],
     ['one\n|two', '{Enter}{Backspace}', 'one\n|two'],
+    ['one\n|two', '{Enter}{Enter}{Backspace}{Backspace}', 'one\n|two'],
     ['one\\\n|two', '{Enter}', 'one\n\n|two'],
     ['- a\n- |b\n- c', '{Enter}{Backspace}', '- a\n- |b\n- c'],
     // A quotation mark that was there already is text.

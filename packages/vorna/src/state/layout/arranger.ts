@@ -152,9 +152,13 @@ export class Arranger {
     ]
   }
 
-  /** Dollars begin a formula wherever others follow, and an indent can make code a part of the list above. */
+  /**
+   * Dollars begin a formula wherever others follow, and a bracket in a line with a backslash at its end an address. An
+   * indent can make code a part of the list above.
+   */
   #unmistakable(state: IBlockState, lines: readonly ILine[]): readonly ILine[] {
-    if (state.name === 'paragraph') return linesOf(plainText(textOf(lines), (text) => !/^ {0,3}\$/m.test(text)))
+    if (state.name === 'paragraph')
+      return linesOf(plainText(textOf(lines), (text) => !/^ {0,3}(?:\$|\[.*\\$)/m.test(text)))
     if (state.name !== 'code-block') return lines
     return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
   }

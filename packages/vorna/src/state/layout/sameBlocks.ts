@@ -64,7 +64,7 @@ const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
 /** Hanging indents say nothing, and all marks make the same break. */
 function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
   if (name === 'thematic-break') return ''
-  if (name === 'paragraph') return trim(text.replace(/^[ \t]+/gm, '').replace(ESCAPED, ''))
+  if (name === 'paragraph' || name === 'setext-heading') return trim(text.replace(/^[ \t]+/gm, '').replace(ESCAPED, ''))
   if (name === 'atx-heading') return trim(text.replace(/^\s*#+|\s#+\s*$/g, ''))
   // The file cannot tell a bar from an escaped one, and nobody sees a difference.
   if (name === 'table.cell') return trim(text.replaceAll('\\|', '|'))
