@@ -499,6 +499,8 @@ export interface IVornaOptions extends IVornaDefaults {
   clipboardFilePath?: () => Promise<string>
   clipboardText?: () => string | Promise<string>
   getPathForFile?: (file: File) => string
+  /** The user's own keys for a command, as people read them. Without it the tools show and obey the engine's. */
+  shortcutOf?: (command: string) => string
 }
 
 /** What a copy writes. Every copy and cut of the platform is a normal one. */

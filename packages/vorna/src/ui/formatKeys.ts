@@ -19,7 +19,8 @@ const FORMAT_SHORTCUTS_SHIFT = new Map([
 
 /** The engine's own shortcuts for formats, where the host has none: true when the key was one. */
 export function formatByKey(vorna: Vorna, event: KeyboardEvent, block: Content): boolean {
-  if (vorna.ui.hasHostKeys) return false
+  // People change the host's, and take some away.
+  if (vorna.options.shortcutOf) return false
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event
   // What is formatted cannot be recorded as a suggestion.
   if (!(ctrlKey || metaKey) || altKey || vorna.suggestInitials || !isFormat(block)) return false

@@ -5,7 +5,6 @@ import { isOsx } from '../config'
 import type { IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
-import type { IShortcutOptions } from './quickInsertItems'
 
 /** The keys stand there where the host names none. */
 const FORMATS: ReadonlyArray<IBarButton & { key: string; shift?: true }> = [
@@ -32,12 +31,8 @@ export class InlineFormatToolbar extends BaseBar {
   /** Escape was pressed: the bar stays away until something else is selected. */
   private _isDismissed = false
 
-  private _shortcutOf: IShortcutOptions['shortcutOf']
-
-  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
+  constructor(vorna: Vorna) {
     super(vorna, 'vn-format-picker', { placement: 'top', offsetOptions: 5 })
-    this._shortcutOf = shortcutOf
-    vorna.ui.hasHostKeys = shortcutOf !== undefined
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-format-picker', (event) => {
       if (event.reference === null) return this.hide()
@@ -74,10 +69,10 @@ export class InlineFormatToolbar extends BaseBar {
   }
 
   render() {
-    const { i18n } = this.vorna
+    const { i18n, options } = this.vorna
     const buttons = FORMATS.map(({ type, icon, label, key, shift }) => {
       const own = [...(shift ? ['⇧'] : []), isOsx ? '⌘' : i18n.t('Ctrl'), key].join('+')
-      const title = `${i18n.t(label)}\n${this._shortcutOf?.(type) ?? own}`.trimEnd()
+      const title = `${i18n.t(label)}\n${options.shortcutOf?.(type) ?? own}`.trimEnd()
       return { type, icon, label, title, isActive: this._isActive(type) }
     })
     this.draw(buttons)

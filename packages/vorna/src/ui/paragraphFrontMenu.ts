@@ -9,7 +9,7 @@ import type { Vorna } from '../vorna'
 import { BaseMenu } from './baseMenu'
 import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
-import { ALL_MENU_CONFIG, type IBlockItem, type IShortcutOptions, shortcutText } from './quickInsertItems'
+import { ALL_MENU_CONFIG, type IBlockItem, shortcutText } from './quickInsertItems'
 
 interface IAction {
   label: string
@@ -40,11 +40,8 @@ export class ParagraphFrontMenu extends BaseMenu {
   private _block: Parent | null = null
   private _labels: readonly string[] = []
 
-  private _shortcutOf: IShortcutOptions['shortcutOf']
-
-  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
+  constructor(vorna: Vorna) {
     super(vorna, 'vn-front-menu')
-    this._shortcutOf = shortcutOf
     const { eventCenter } = this.vorna
     eventCenter.subscribe('vorna-front-menu', (event) => {
       if (event.reference === null) return this.hide()
@@ -71,7 +68,7 @@ export class ParagraphFrontMenu extends BaseMenu {
       const { label, text } = item
       const icon = drawIcon(item.icon)
       const name = h('span', ['text'], [this.vorna.i18n.t(text)])
-      const keys = h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(label) ?? shortcutText(item)])])
+      const keys = h('div', ['short-cut'], [h('span', [], [shortcutText(this.vorna, label, item)])])
       return h('li', ['item', label], [icon, name, keys], { role: 'menuitem' })
     })
     const kindsAndLine = [

@@ -8,14 +8,7 @@ import { BaseScrollFloat } from './baseScrollFloat'
 import { iconOfLabel } from './blockIcons'
 import { misfit } from './findItems'
 import { drawIcon } from './icons'
-import {
-  getLabelFromEvent,
-  type IBlockItem,
-  type IBlockSection,
-  type IShortcutOptions,
-  MENU_CONFIG,
-  shortcutText,
-} from './quickInsertItems'
+import { getLabelFromEvent, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
 
 /** A slash, or what its key writes with a Chinese input method, and a keyword: the whole text of the paragraph. */
 const TRIGGER = /^[/、](\S*)$/
@@ -27,11 +20,8 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   private _sections: readonly IBlockSection[] = MENU_CONFIG
   private _block: Content | null = null
 
-  private _shortcutOf: IShortcutOptions['shortcutOf']
-
-  constructor(vorna: Vorna, { shortcutOf }: IShortcutOptions = {}) {
+  constructor(vorna: Vorna) {
     super(vorna, 'vn-quick-insert')
-    this._shortcutOf = shortcutOf
     this.vorna.eventCenter.subscribe('content-change', ({ block }) => {
       if (block.is('paragraph.content')) this._follow(block)
     })
@@ -108,7 +98,7 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
       [
         drawIcon(iconOfLabel(label)),
         h('div', ['description'], [name]),
-        h('div', ['short-cut'], [h('span', [], [this._shortcutOf?.(command) ?? shortcutText(item)])]),
+        h('div', ['short-cut'], [h('span', [], [shortcutText(this.vorna, command, item)])]),
       ],
       { 'data-label': label },
     )

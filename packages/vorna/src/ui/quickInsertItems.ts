@@ -1,6 +1,7 @@
 /** The kinds of blocks that menus offer, in sections. */
 import { MENU_SECTIONS, OFFERED_BLOCKS, offeredAs } from '../block/kinds'
 import { isOsx } from '../config'
+import type { Vorna } from '../vorna'
 
 export interface IBlockItem {
   /** In English, by which it is translated. */
@@ -45,12 +46,8 @@ export const ALL_MENU_CONFIG: readonly IBlockItem[] = MENU_CONFIG.flatMap(({ chi
 
 export const titleOf = (label: string): string => offeredAs(label)?.title ?? label
 
-export interface IShortcutOptions {
-  /** The keys that a host has given to a command, as people read them; without it the menus show their own. */
-  shortcutOf?: (command: string) => string
-}
-export const shortcutText = ({ shortCut }: Pick<IBlockItem, 'shortCut'>): string =>
-  (isOsx ? shortCut?.mac : shortCut?.others) ?? ''
+export const shortcutText = (vorna: Vorna, command: string, { shortCut }: Pick<IBlockItem, 'shortCut'>): string =>
+  vorna.options.shortcutOf?.(command) ?? (isOsx ? shortCut?.mac : shortCut?.others) ?? ''
 
 /** Which block a key press asks for. Control has no say. */
 export function getLabelFromEvent({ code, metaKey, shiftKey, altKey }: KeyboardEvent): string | null {

@@ -17,8 +17,6 @@ export class Ui {
   private shownButton = new Set<IFloatTool>()
   /** Asked for keys that no open tool wants, whether their own tool is shown or not: true when the key was theirs. */
   shortcuts: Array<(event: KeyboardEvent) => boolean> = []
-  /** The host has keys of its own for formats. People change those, and take some away. */
-  hasHostKeys = false
 
   constructor(public vorna: Vorna) {
     const { eventCenter } = vorna

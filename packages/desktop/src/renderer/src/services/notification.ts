@@ -181,6 +181,8 @@ class Notification {
         { signal },
       )
     })
+    // Most callers do not wait for an answer, and to them a closed card is no error.
+    result.catch(() => {})
 
     // What a screen reader finds in a new region it says at once, and again as a change of the region.
     const content = find(card, '.content')

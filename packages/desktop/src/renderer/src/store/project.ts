@@ -71,7 +71,7 @@ function explain(error: unknown, pathname: string, refusal: 'noPermission' | 'un
 }
 
 function warn(title: string, message: string, type: 'error' | 'warning' = 'error'): void {
-  notification.notify({ title, type, message: escapeHTML(message) }).catch(() => {})
+  notification.notify({ title, type, message: escapeHTML(message) })
 }
 
 export const useProjectStore = defineStore('project', () => {

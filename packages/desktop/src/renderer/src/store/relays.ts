@@ -4,22 +4,17 @@ import { t } from '../i18n'
 import { ipc } from '../services/bridge'
 import { notification } from '../services/notification'
 
-/** For toasts whose answer nobody waits for: closing one rejects its promise. */
-const show = (options: NotificationOptions): void => {
-  notification.notify(options).catch(() => {})
-}
-
 export function followUpdates(): void {
   const text = (message?: string): string => message ?? ''
   const topic = 'update'
   ipc.on('ov::UPDATE_ERROR', (_event, message) =>
-    show({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
+    notification.notify({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
   )
   ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
-    show({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
+    notification.notify({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
   )
   ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
-    show({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
+    notification.notify({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
   )
   ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
     notification
@@ -38,5 +33,5 @@ export function followNotifications(): void {
     time: 10_000,
     message: t('notifications.defaultMessage'),
   }
-  ipc.on('ov::show-notification', (_event, options) => show({ ...defaults, ...options }))
+  ipc.on('ov::show-notification', (_event, options) => notification.notify({ ...defaults, ...options }))
 }

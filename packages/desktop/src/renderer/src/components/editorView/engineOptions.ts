@@ -7,6 +7,7 @@ import { desktop, fileUtils, path } from '../../services/bridge'
 import { type PreferencesState, usePreferencesStore } from '../../store/preferences'
 import { fontFamily } from '../../util/fontFamily'
 import { vornaImageAction } from './images/imageAction'
+import { shortcutFor } from './toolShortcuts'
 
 const VORNA_LOCALES: Readonly<Record<string, ILocale>> = {
   en,
@@ -108,6 +109,7 @@ export function buildEngineOptions(markdown: string): Options {
     clipboardFilePath: guessClipboardFilePath,
     clipboardText: () => desktop.clipboard.readText(),
     getPathForFile: (file) => besideDocument(desktop.fileDrop.getPathForFile(file)),
+    shortcutOf: shortcutFor,
   }
 }
 

@@ -15,7 +15,7 @@ export function createSuggestGuard() {
     if (now - (lastBlockedNotice.get(reason) ?? Number.NEGATIVE_INFINITY) < QUIET_TIME) return
     lastBlockedNotice.set(reason, now)
     const title = t('review.suggest.title')
-    notification.notify({ title, type: 'warning', message: t(`review.suggest.blocked.${reason}`) }).catch(() => {})
+    notification.notify({ title, type: 'warning', message: t(`review.suggest.blocked.${reason}`) })
   }
 
   return {

@@ -25,7 +25,6 @@ import {
 import { useEditorStore } from '../../store/editor'
 import { vornaImageAction } from './images/imageAction'
 import { imagePathAutoComplete, imagePathPicker } from './images/imagePaths'
-import { shortcutFor } from './toolShortcuts'
 
 interface Tool {
   plugin: IUiPlugin
@@ -39,16 +38,16 @@ function jumpClick(link: ILinkInfo | null): void {
 /** Options may reach the stores, but nothing of a view: that can be gone. */
 const TOOLS: readonly Tool[] = [
   { plugin: TablePicker },
-  { plugin: ParagraphQuickInsertMenu, options: { shortcutOf: shortcutFor } },
+  { plugin: ParagraphQuickInsertMenu },
   { plugin: CodeBlockLanguageSelector },
   { plugin: EmojiSelector },
   { plugin: ImagePathPicker },
   { plugin: ImageEditTool, options: { imageAction: vornaImageAction, imagePathPicker, imagePathAutoComplete } },
   { plugin: ImageResizeBar },
   { plugin: ImageToolBar },
-  { plugin: InlineFormatToolbar, options: { shortcutOf: shortcutFor } },
+  { plugin: InlineFormatToolbar },
   { plugin: ParagraphFrontButton },
-  { plugin: ParagraphFrontMenu, options: { shortcutOf: shortcutFor } },
+  { plugin: ParagraphFrontMenu },
   { plugin: PreviewToolBar },
   { plugin: LinkTools, options: { jumpClick } },
   { plugin: ReviewTools },

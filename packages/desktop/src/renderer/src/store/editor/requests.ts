@@ -50,9 +50,7 @@ export function createRequests({ currentFile, listToc, goToAnchor }: EditorState
 
   function copyGithubSlug(anchor: string): void {
     desktop.clipboard.writeText(`#${anchor}`)
-    notification
-      .notify({ title: t('store.editor.anchorLinkCopied'), type: 'primary', time: 2000, showConfirm: false })
-      .catch(() => {})
+    notification.notify({ title: t('store.editor.anchorLinkCopied'), type: 'primary', time: 2000 })
   }
 
   async function ASK_FOR_IMAGE_AUTO_PATH(src: string): Promise<ImagePathItem[]> {

@@ -131,15 +131,12 @@ export function createSaving(
   function reportSaveFailure(requestId: string, message: string, isCharacterMissing = false): void {
     const answered = settleSent(tabs.value, requestId, false)
     if (!answered) {
-      notification
-        .notify({
-          title: t('dialog.saveFailure'),
-          message: escapeHTML(message),
-          type: 'error',
-          time: 20_000,
-          showConfirm: false,
-        })
-        .catch(() => {})
+      notification.notify({
+        title: t('dialog.saveFailure'),
+        message: escapeHTML(message),
+        type: 'error',
+        time: 20_000,
+      })
       return
     }
     const { tab, sent } = answered

@@ -78,7 +78,5 @@ function relativeBase(pathname: string): string {
 
 function warn(title: string, error: unknown): void {
   const message = escapeHTML(error instanceof Error ? error.message : String(error))
-  notification.notify({ title, type: 'warning', message }).catch(() => {
-    // Closed without an answer.
-  })
+  notification.notify({ title, type: 'warning', message })
 }

@@ -45,7 +45,7 @@ export const links: ViewPlugin = ({ vorna, shown, viewImage }) => {
     if (text) goTo(text)
     else {
       const title = t('store.editor.anchorNotFound', { name: escapeHTML(decodeAnchor(anchor)) })
-      notification.notify({ title, type: 'warning', time: 4000, showConfirm: false }).catch(() => {})
+      notification.notify({ title, type: 'warning', time: 4000 })
     }
   }
   const stopWatching = watch(() => editor.soughtPlace, goToSoughtPlace, { immediate: true })

@@ -20,9 +20,7 @@ const REVIEW_BULK: Readonly<Partial<Record<ReviewAction, Decide>>> = {
 }
 
 const tell = (key: string) => {
-  notification
-    .notify({ topic: 'review', title: t('review.notice.title'), type: 'info', message: t(key) })
-    .catch(() => {})
+  notification.notify({ topic: 'review', title: t('review.notice.title'), type: 'info', message: t(key) })
 }
 
 export const review: ViewPlugin = ({ vorna: engine, suggestGuard }) => {
