@@ -8,7 +8,7 @@ import type { EditAction, PlainRequest, PushChannels, ReviewAction } from './cha
 /** The arguments stand behind the channel. */
 export type PageMessage = { [Channel in keyof PushChannels]: [Channel, ...PushChannels[Channel]] }[keyof PushChannels]
 
-export interface Command {
+interface Command {
   /** On macOS, on Linux, and elsewhere where that differs. Without this the user cannot give it keys either. */
   keys?: readonly [mac: string, linux: string, others?: string]
   /** Its text in the menus, below `menu`. */

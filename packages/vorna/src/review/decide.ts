@@ -29,7 +29,7 @@ interface IPlacedText {
 }
 
 /** A part that leaves the text. */
-export interface ICut extends IRange {
+interface ICut extends IRange {
   /** Words have gone there, and nothing came in their place. */
   isGap: boolean
 }

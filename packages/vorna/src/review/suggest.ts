@@ -28,14 +28,14 @@ export interface IEditRegion {
   by?: 'selection' | 'word'
 }
 
-export interface ISuggestion {
+interface ISuggestion {
   blocked: false
   text: string
   caret: number
   /** Undefined if it is what it was. */
   atEdge?: ITypedAtEdge | null | undefined
 }
-export interface IRefusal {
+interface IRefusal {
   blocked: true
   reason: 'crosses-mark' | 'locked-mark' | 'structure' | 'join-paragraph'
 }

@@ -22,7 +22,7 @@ function openIn(win: Win, open: (editor: EditorWindow) => void): void {
 export const openMarkdown = (win: Win, markdown: string): void =>
   openIn(win, (editor) => editor.openUntitledTab(true, markdown))
 
-export function openDocument(win: Win, path: string, options: TabOptions = {}): void {
+function openDocument(win: Win, path: string, options: TabOptions = {}): void {
   if (!app.windowManager.showOpen(path, options)) openIn(win, (editor) => editor.openTab(path, options))
 }
 

@@ -15,7 +15,7 @@ export interface MenuSources {
 }
 
 /** A command by its id. What is false is left out. */
-export type Entry = CommandId | MenuItemTemplate | false
+type Entry = CommandId | MenuItemTemplate | false
 
 export const LINE: MenuItemTemplate = { type: 'separator' }
 

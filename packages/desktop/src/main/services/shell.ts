@@ -61,7 +61,7 @@ function buildMenu(items: PopupMenuItem[], win: Win): Menu {
 }
 
 /** Whether a shell would find the command. */
-export async function commandExists(name: string): Promise<boolean> {
+async function commandExists(name: string): Promise<boolean> {
   if (findProgram(name)) return true
   return process.platform === 'darwin' && name === 'picgo' && PICGO_LOCATIONS.some((path) => existsSync(path))
 }

@@ -30,7 +30,7 @@ export function registerUploaderHandlers(): void {
 }
 
 /** The address of the uploaded image. A path that leads to no image is answered as it is. */
-export async function uploadImage({ pathname, image, preferences }: UploadRequest): Promise<string> {
+async function uploadImage({ pathname, image, preferences }: UploadRequest): Promise<string> {
   if (typeof image !== 'string') return uploadFromBuffer(image, preferences)
   const path = resolve(pathname ? dirname(pathname) : '', image)
   return isImageFile(path) ? uploadFromPath(path, preferences) : image

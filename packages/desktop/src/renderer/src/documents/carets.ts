@@ -1,15 +1,11 @@
 /** Carets as tabs keep them: by block paths, or by line and column of the Markdown text. */
-import type {
-  IBlockState,
-  IHistorySelection,
-  IIndexCursor,
-  ILineColumn,
-  IPublicCursorInput,
-  IReadingPlace,
-  JSONPath,
-  Vorna,
-} from 'vorna'
+import type { IBlockState, IIndexCursor, ILineColumn, IPublicCursorInput, IReadingPlace, JSONPath, Vorna } from 'vorna'
 import type { TabCursor } from '../../../common/records'
+
+interface IPlace {
+  path: JSONPath
+  offset: number
+}
 
 const isLineColumn = (place: unknown): place is ILineColumn =>
   typeof place === 'object' &&
@@ -33,7 +29,7 @@ export function applyCursor(engine: Vorna, cursor: TabCursor | null | undefined)
 }
 
 /** Without the live blocks, so that it can be stored. */
-export function serializeCursor(selection: IHistorySelection | null): IPublicCursorInput | null {
+export function serializeCursor(selection: Record<'anchor' | 'focus', IPlace> | null): IPublicCursorInput | null {
   if (!selection) return null
   const { anchor, focus } = selection
   return {
@@ -58,7 +54,7 @@ const countGone = (states: readonly IBlockState[], end: number): number => {
 export function cursorInText(engine: Vorna): IPublicCursorInput | null {
   const { jsonState, scrollPage } = engine.editor
   const states = jsonState.stateSoFar
-  const inText = ({ path, offset }: { path: JSONPath; offset: number }) => {
+  const inText = ({ path, offset }: IPlace): IPlace => {
     let block = Number(path[0])
     let end = { path, offset }
     if (isGone(states[block])) {
@@ -70,14 +66,7 @@ export function cursorInText(engine: Vorna): IPublicCursorInput | null {
     return { path: [block - countGone(states, block), ...end.path.slice(1)], offset: end.offset }
   }
   const selection = engine.getSelection()
-  if (!selection) return null
-  const [anchor, focus] = [inText(selection.anchor), inText(selection.focus)]
-  return {
-    anchor: { offset: anchor.offset },
-    focus: { offset: focus.offset },
-    anchorPath: anchor.path,
-    focusPath: focus.path,
-  }
+  return selection && serializeCursor({ anchor: inText(selection.anchor), focus: inText(selection.focus) })
 }
 
 /** The same for what somebody reads. */

@@ -2,7 +2,7 @@
  * What the bridge script published before any page code ran. Page code takes it from here and not
  * from the global scope, where `process` and `path` mean something else in Node.
  */
-export const { desktop, fileUtils, path, commandExists, i18nUtils, ripgrep, uploader, fonts } = globalThis
+export const { desktop, fileUtils, path, i18nUtils, ripgrep, uploader, fonts } = globalThis
 
 export const { ipc } = desktop
 

@@ -43,13 +43,13 @@ const REPORT_PAUSE_MS = 10
 /** By then the first reports about a folder have come. */
 const FIRST_REPORTS_MS = 1000
 
-export const create = (pathname: string, type: EntryType): Promise<void> =>
+const create = (pathname: string, type: EntryType): Promise<void> =>
   type === 'directory' ? fileUtils.ensureDir(pathname) : fileUtils.outputFile(pathname, '')
-export async function rename(src: string, dest: string): Promise<void> {
+async function rename(src: string, dest: string): Promise<void> {
   await moveIsFollowed()
   await fileUtils.move(src, dest)
 }
-export const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
+const paste = ({ src, dest, type }: Required<Clipboard>): Promise<void> =>
   type === 'cut' ? rename(src, dest) : fileUtils.copy(src, dest)
 
 /** Whether the system takes it, and it stays in its folder. Whoever typed another one is told. */

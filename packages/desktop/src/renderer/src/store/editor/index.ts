@@ -10,8 +10,6 @@ import { createRequests } from './requests'
 import { createSaving } from './saving'
 import { createEditorState } from './state'
 
-export type { ContentCommit } from './edits'
-
 export const useEditorStore = defineStore('editor', () => {
   const state = createEditorState()
   const autoSave = createAutoSave(state)

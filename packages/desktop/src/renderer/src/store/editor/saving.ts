@@ -172,7 +172,8 @@ export function createSaving(
     requestSave('ov::response-file-save', tab)
   }
 
-  function MOVE_FILE_TO(): void {
+  /** What has no file yet gets its name and its place by being saved. */
+  function withFile(next: (tab: OpenDocument) => void): void {
     const tab = currentFile.value
     if (!tab) return
     if (!tab.pathname) {
@@ -180,19 +181,11 @@ export function createSaving(
       return
     }
     flushActiveEditor()
-    ipc.send('ov::response-file-move-to', { id: tab.id, pathname: tab.pathname })
+    next(tab)
   }
-
-  function RESPONSE_FOR_RENAME(): void {
-    const tab = currentFile.value
-    if (!tab) return
-    if (!tab.pathname) {
-      FILE_SAVE()
-      return
-    }
-    flushActiveEditor()
-    bus.emit('rename')
-  }
+  const MOVE_FILE_TO = (): void =>
+    withFile(({ id, pathname }) => ipc.send('ov::response-file-move-to', { id, pathname }))
+  const RESPONSE_FOR_RENAME = (): void => withFile(() => bus.emit('rename'))
   /** Another tab may have come to the front while the name was typed. */
   function RENAME(name: string, tab = currentFile.value): void {
     const newFilename = tab && keepExtension(name, tab.filename)
