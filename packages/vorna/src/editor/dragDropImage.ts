@@ -1,25 +1,18 @@
 /** Pictures that are dragged onto the text: files of the disk, and those of web pages. Each becomes a paragraph. */
 import type { Parent } from '../block/base/parent'
-import { getBlock } from '../block/base/treeNode'
+import { createDomNode, getBlock } from '../block/base/treeNode'
 import { createBlock } from '../block/registry'
 import { takeLateSource } from '../clipboard/webHtml'
 import { IMAGE_EXT_REG, URL_REG } from '../config'
 import { checkImageContentType, encodeImageSrc } from '../inlineRenderer/images'
 import { findContentDOM } from '../selection/dom'
-import { verticalPositionInRect } from '../utils'
 import type { Vorna } from '../vorna'
 import { outmostBlockAtCursor } from './commands/target'
-
-const GHOST_ID = 'vn-dragover-ghost'
-const GHOST_HEIGHT = 3
-
-interface IDropTarget {
-  anchor: Parent
-  position: 'up' | 'down'
-}
+import { dropPlaceAt, type IDropPlace, showDropPlace } from './dropPlace'
 
 export function attachDragDropImageHandlers(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
+  const line = createDomNode('div', { attributes: { id: 'vn-dragover-ghost' } })
 
   eventCenter.attachDOMEvent(domNode, 'dragstart', (event) => {
     if (event.target instanceof HTMLImageElement) event.preventDefault()
@@ -28,28 +21,28 @@ export function attachDragDropImageHandlers(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'dragover', (event) => {
     const { dataTransfer } = event
     if (!dataTransfer || !(isImageFileDrag(dataTransfer) || isWebImageDrag(dataTransfer))) return
-    const target = resolveDropTarget(vorna, event)
-    if (!target) return hideGhost()
+    const place = findDropPlace(vorna, event)
+    showDropPlace(line, place)
+    if (!place) return
     event.preventDefault()
     dataTransfer.dropEffect = 'copy'
-    drawGhost(target)
   })
 
-  eventCenter.attachDOMEvent(document, 'dragleave', hideGhost)
+  eventCenter.attachDOMEvent(document, 'dragleave', () => line.remove())
 
   eventCenter.attachDOMEvent(domNode, 'drop', (event) => {
-    hideGhost()
+    line.remove()
     if (vorna.suggestInitials) {
       event.preventDefault()
       eventCenter.emit('suggest-blocked', 'drop')
       return
     }
     const { dataTransfer } = event
-    const target = dataTransfer && resolveDropTarget(vorna, event)
-    if (!dataTransfer || !target) return
+    const place = dataTransfer && findDropPlace(vorna, event)
+    if (!dataTransfer || !place) return
     const isTaken =
-      addImages(vorna, [...dataTransfer.files], target) ||
-      (isWebImageDrag(dataTransfer) && handleWebLinkImage(vorna, dataTransfer, target))
+      addImages(vorna, [...dataTransfer.files], place) ||
+      (isWebImageDrag(dataTransfer) && handleWebLinkImage(vorna, dataTransfer, place))
     if (isTaken) event.preventDefault()
   })
 }
@@ -64,13 +57,12 @@ function isWebImageDrag({ items }: DataTransfer): boolean {
   return types.includes('text/uri-list') && types.includes('text/html') && !types.includes('text/plain')
 }
 
-function resolveDropTarget(vorna: Vorna, event: DragEvent): IDropTarget | null {
+function findDropPlace(vorna: Vorna, event: DragEvent): IDropPlace | null {
   const content = event.target instanceof Node ? getBlock(findContentDOM(event.target)) : null
-  const anchor = content?.outMostBlock ?? blockBeside(vorna, event)
-  if (!anchor) return null
-  const position = verticalPositionInRect(event, anchor.domNode.getBoundingClientRect())
+  const target = content?.outMostBlock ?? blockBeside(vorna, event)
   // Nothing stands above front matter, or it would be none.
-  return { anchor, position: anchor.is('frontmatter') ? 'down' : position }
+  if (target?.is('frontmatter')) return { target, position: 'down' }
+  return target && dropPlaceAt(event, target)
 }
 
 /** Where there is no text: the block at this height, or the last one. */
@@ -85,34 +77,16 @@ function blockBeside({ editor }: Vorna, { clientY }: DragEvent): Parent | null {
 }
 
 // ---------------------------------------------------------------------------------------------
-// The line that shows where the picture will go
-
-function drawGhost({ anchor, position }: IDropTarget) {
-  const ghost = document.getElementById(GHOST_ID) ?? document.createElement('div')
-  ghost.id = GHOST_ID
-  const { left, top, width, height } = anchor.domNode.getBoundingClientRect()
-  if (!ghost.isConnected) document.body.append(ghost)
-  const zoom = ghost.currentCSSZoom
-  ghost.style.width = `${width / zoom}px`
-  ghost.style.left = `${left / zoom}px`
-  ghost.style.top = `${position === 'up' ? top / zoom - GHOST_HEIGHT : (top + height) / zoom}px`
-}
-
-function hideGhost() {
-  document.getElementById(GHOST_ID)?.remove()
-}
-
-// ---------------------------------------------------------------------------------------------
 // The drop
 
 /** Below the block at the caret, or at the document's end without one. */
 export function insertImageFiles(vorna: Vorna, files: readonly File[]) {
-  const anchor = outmostBlockAtCursor(vorna) ?? vorna.editor.scrollPage?.lastContentInDescendant()?.outMostBlock
-  if (anchor) addImages(vorna, files, { anchor, position: 'down' })
+  const target = outmostBlockAtCursor(vorna) ?? vorna.editor.scrollPage?.lastContentInDescendant()?.outMostBlock
+  if (target) addImages(vorna, files, { target, position: 'down' })
 }
 
 /** True when there are pictures among the files and the host knows their paths. Each gets a paragraph, in their order. */
-function addImages(vorna: Vorna, files: readonly File[], target: IDropTarget): boolean {
+function addImages(vorna: Vorna, files: readonly File[], place: IDropPlace): boolean {
   const images = files.flatMap((file) => {
     const src = file.type.includes('image') ? vorna.options.getPathForFile?.(file) : ''
     return src ? [{ src, alt: file.name, title: '' }] : []
@@ -120,14 +94,14 @@ function addImages(vorna: Vorna, files: readonly File[], target: IDropTarget): b
   const { history, clipboard } = vorna.editor
   history.asOneStep(() => {
     // Below a block, each one pushes down those that were put there before.
-    for (const image of target.position === 'up' ? images : images.toReversed())
-      clipboard.uploads.add(image, (reference) => insertImageParagraph(vorna, target, reference))
+    for (const image of place.position === 'up' ? images : images.toReversed())
+      clipboard.uploads.add(image, (reference) => insertImageParagraph(vorna, place, reference))
   })
   return images.length > 0
 }
 
 /** The texts can only be asked for while the drop is being handled, and arrive later. */
-function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, target: IDropTarget): boolean {
+function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, place: IDropPlace): boolean {
   const ofType = (type: string) => [...items].find((item) => item.kind === 'string' && item.type === type)
   const list = ofType('text/uri-list')
   if (!list) return false
@@ -139,7 +113,7 @@ function handleWebLinkImage(vorna: Vorna, { items }: DataTransfer, target: IDrop
     const address = URL_REG.test(source) ? source : firstUri(uris)
     if (!URL_REG.test(address)) return
     const isImage = image !== null || IMAGE_EXT_REG.test(address) || (await checkImageContentType(address))
-    if (isImage) insertImageParagraph(vorna, target, `![](${encodeImageSrc(address)})`)
+    if (isImage) insertImageParagraph(vorna, place, `![](${encodeImageSrc(address)})`)
   })
   return true
 }
@@ -154,14 +128,14 @@ function firstUri(list: string): string {
   return lines.find((line) => line && !line.startsWith('#')) ?? ''
 }
 
-function insertImageParagraph(vorna: Vorna, { anchor, position }: IDropTarget, text: string) {
-  const { parent } = anchor
+function insertImageParagraph(vorna: Vorna, { target, position }: IDropPlace, text: string) {
+  const { parent } = target
   // The block may have been deleted while the address was read.
   if (!parent) return
   vorna.editor.history.asOneStep(() => {
     const paragraph = createBlock(vorna, { name: 'paragraph', text })
-    if (position === 'up') parent.insertBefore(paragraph, anchor)
-    else parent.insertAfter(paragraph, anchor)
+    if (position === 'up') parent.insertBefore(paragraph, target)
+    else parent.insertAfter(paragraph, target)
     paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   })
 }

@@ -1,15 +1,11 @@
 import { joinNeighborLists } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { settle } from '../block/turnInto'
+import { dropPlaceAt, type IDropPlace, showDropPlace } from '../editor/dropPlace'
 import { h } from '../inlineRenderer/elements'
-import { findScrollContainer, verticalPositionInRect } from '../utils'
+import { findScrollContainer } from '../utils'
 import type { IDrag } from './holdDrag'
 import { findTopBlock } from './underPointer'
-
-interface IDropPlace {
-  target: Parent
-  position: 'up' | 'down'
-}
 
 /** A top-level block on its way to another place among its like. */
 export class BlockDrag implements IDrag {
@@ -40,28 +36,14 @@ export class BlockDrag implements IDrag {
 
   move(event: MouseEvent) {
     this._shadow.style.top = `${event.clientY / this._shadow.currentCSSZoom}px`
-    this._aim(event)
-  }
-
-  private _aim(event: MouseEvent) {
     this._place = this._findPlace(event)
-    if (!this._place) return this._line.remove()
-    const { target, position } = this._place
-    if (!this._line.isConnected) document.body.append(this._line)
-    const { left, top, bottom, width } = target.domNode.getBoundingClientRect()
-    const zoom = this._line.currentCSSZoom
-    Object.assign(this._line.style, {
-      left: `${left / zoom}px`,
-      width: `${width / zoom}px`,
-      top: `${(position === 'up' ? top : bottom) / zoom}px`,
-    })
+    showDropPlace(this._line, this._place)
   }
 
   private _findPlace(event: MouseEvent): IDropPlace | null {
     const target = findTopBlock(this.block.vorna, event) ?? this._nearest(event)
     // Nothing stands above front matter, or it would be none.
-    if (!target || target === this.block || target.is('frontmatter')) return null
-    return { target, position: verticalPositionInRect(event, target.domNode.getBoundingClientRect()) }
+    return !target || target === this.block || target.is('frontmatter') ? null : dropPlaceAt(event, target)
   }
 
   /** Between the blocks, and below the last one. */
