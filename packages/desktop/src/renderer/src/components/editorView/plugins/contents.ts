@@ -30,7 +30,7 @@ export const contents: ViewPlugin = ({ vorna }) => {
   const readSoon = (): void => {
     if (isShown() && performance.now() > arrival) timer ??= setTimeout(read, INTERVAL)
   }
-  const stopListening = listenToBus({
+  listenToBus({
     'scroll-to-header': (slug) => {
       clearTimeout(timer)
       timer = undefined
@@ -40,8 +40,5 @@ export const contents: ViewPlugin = ({ vorna }) => {
   })
   vorna.domNode.addEventListener('scroll', readSoon, { passive: true })
   watch([isShown, () => editor.listToc], readSoon, { immediate: true })
-  return () => {
-    clearTimeout(timer)
-    stopListening()
-  }
+  return () => clearTimeout(timer)
 }

@@ -12,10 +12,6 @@ export const language: ViewPlugin = ({ vorna }) => {
     if (locale.name !== vorna.i18n.lang) vorna.locale(locale)
   }
   // At the start the window may hear of its language before there is an engine, and the preferences come after it.
-  const stopWatching = watch(() => preferences.language, speak)
-  const stopListening = listenToBus({ 'language-changed': speak })
-  return () => {
-    stopWatching()
-    stopListening()
-  }
+  watch(() => preferences.language, speak)
+  listenToBus({ 'language-changed': speak })
 }

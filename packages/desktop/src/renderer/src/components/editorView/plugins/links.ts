@@ -48,9 +48,9 @@ export const links: ViewPlugin = ({ vorna, shown, viewImage }) => {
       notification.notify({ title, type: 'warning', time: 4000 })
     }
   }
-  const stopWatching = watch(() => editor.soughtPlace, goToSoughtPlace, { immediate: true })
+  watch(() => editor.soughtPlace, goToSoughtPlace, { immediate: true })
 
-  const stopListening = listenToBus({
+  listenToBus({
     'scroll-to-header': (slug) => {
       if (shown.isCovered) return
       const index = editor.listToc.findIndex((heading) => heading.slug === slug)
@@ -58,9 +58,5 @@ export const links: ViewPlugin = ({ vorna, shown, viewImage }) => {
       if (heading) goTo(heading)
     },
   })
-  return () => {
-    clearTimeout(timer)
-    stopWatching()
-    stopListening()
-  }
+  return () => clearTimeout(timer)
 }

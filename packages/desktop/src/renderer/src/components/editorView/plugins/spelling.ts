@@ -19,13 +19,12 @@ export const spelling: ViewPlugin = ({ vorna }) => {
     if (!isStopped && usePreferencesStore().spellcheckerEnabled) void marks.begin()
   })
   const stopListening = ipc.on('ov::spellchecker-changed', () => void marks.begin())
-  const stopBus = listenToBus({
+  listenToBus({
     'replace-misspelling': ({ word, replacement }) => vorna.replaceCurrentWordInlineUnsafe(word, replacement),
   })
   return () => {
     isStopped = true
     stopListening()
-    stopBus()
     marks.stop()
   }
 }
