@@ -25,6 +25,11 @@ const MAX_MOVES = 10
 const READER = 'Mozilla/5.0 (compatible)'
 const PASSED_HEADERS = ['accept', 'accept-language', 'user-agent']
 
+interface Question {
+  method: string
+  headers: Record<string, string>
+  signal: AbortSignal
+}
 interface OutsideAnswer {
   status: number
   type: string
@@ -46,50 +51,44 @@ export async function lookOutside({ url, method, headers }: Paused['request']): 
   const passed = Object.fromEntries(given.filter(([name]) => PASSED_HEADERS.includes(name)))
   const isPage = /^text\/html\b/i.test(passed.accept ?? '')
   const sent = isPage ? passed : { ...passed, origin: 'null' }
-  const response = await follow(new URL(url), method, sent, AbortSignal.timeout(TIMEOUT))
+  const response = await follow(new URL(url), { method, headers: sent, signal: AbortSignal.timeout(TIMEOUT) })
   const { statusCode: status = 0, headers: received } = response
   if (!isPage && !/^(?:\*|null)$/.test(received['access-control-allow-origin'] ?? '')) {
     response.destroy()
     throw new Error(`${url} may not be read by others.`)
   }
-  const parts: Buffer[] = []
-  let length = 0
-  const limit = isPage ? MAX_START : MAX_DATA
-  // Leaving the loop ends the transfer.
-  for await (const part of response) {
-    parts.push(part)
-    length += part.length
-    if (length < limit) continue
-    if (isPage) break
-    throw new Error(`${url} is too large.`)
-  }
-  return { status, type: received['content-type'] ?? '', body: Buffer.concat(parts).subarray(0, limit) }
+  const body = await read(response, isPage ? MAX_START : MAX_DATA)
+  if (!isPage && body.length > MAX_DATA) throw new Error(`${url} is too large.`)
+  return { status, type: received['content-type'] ?? '', body: isPage ? body.subarray(0, MAX_START) : body }
 }
 
 /** The whole of a picture, for a file that goes to somebody else. Rejects when it does not come in time. */
 export async function fetchOutside(url: string, most: number, patience: AbortSignal): Promise<Buffer> {
   const signal = AbortSignal.any([patience, AbortSignal.timeout(DOWNLOAD_TIMEOUT)])
-  const response = await follow(new URL(url), 'GET', { accept: 'image/*,*/*;q=0.5', 'user-agent': READER }, signal)
+  const headers = { accept: 'image/*,*/*;q=0.5', 'user-agent': READER }
+  const response = await follow(new URL(url), { method: 'GET', headers, signal })
+  const body = await read(response, most)
+  if (body.length > most) throw new Error(`${url} is too large.`)
+  if (response.statusCode !== 200) throw new Error(`${url} answers ${response.statusCode}.`)
+  return body
+}
+
+/** Of a longer answer only a little more than asked for: leaving the loop ends the transfer. */
+async function read(response: IncomingMessage, most: number): Promise<Buffer> {
   const parts: Buffer[] = []
   let length = 0
   for await (const part of response) {
     parts.push(part)
     length += part.length
-    if (length > most) throw new Error(`${url} is too large.`)
+    if (length > most) break
   }
-  if (response.statusCode !== 200) throw new Error(`${url} answers ${response.statusCode}.`)
   return Buffer.concat(parts)
 }
 
-async function follow(
-  url: URL,
-  method: string,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-): Promise<IncomingMessage> {
+async function follow(url: URL, question: Question): Promise<IncomingMessage> {
   let address = url
   for (let moves = 0; moves <= MAX_MOVES; moves++) {
-    const response = await ask(address, method, headers, signal)
+    const response = await ask(address, question)
     const { location } = response.headers
     if (!location || (response.statusCode ?? 0) < 300 || (response.statusCode ?? 0) > 399) return response
     response.destroy()
@@ -98,20 +97,17 @@ async function follow(
   throw new Error(`${url} only leads on.`)
 }
 
-async function ask(
-  url: URL,
-  method: string,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-): Promise<IncomingMessage> {
+async function ask(url: URL, question: Question): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '')
   if (!/^https?:$/.test(url.protocol) || (isIP(host) && addresses.isLocal(host)))
     throw new Error(`${url} is not asked.`)
   const proxy = await findProxy(url)
-  if (proxy) return askThrough(proxy, url, method, headers, signal)
+  if (proxy) return askThrough(proxy, url, question)
   const send = url.protocol === 'https:' ? requestHttps : requestHttp
   return new Promise((resolve, reject) => {
-    send(url, { method, headers, signal, lookup: lookupPublic }, resolve).on('error', reject).end()
+    send(url, { ...question, lookup: lookupPublic }, resolve)
+      .on('error', reject)
+      .end()
   })
 }
 
@@ -122,17 +118,12 @@ async function refuseLocal(name: string): Promise<void> {
   if (isLocal) throw new Error(`${name} is not asked.`)
 }
 
-async function askThrough(
-  proxy: URL,
-  url: URL,
-  method: string,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-): Promise<IncomingMessage> {
+async function askThrough(proxy: URL, url: URL, question: Question): Promise<IncomingMessage> {
   await refuseLocal(url.hostname)
   const { username, password, hostname: host, port } = proxy
   const login = Buffer.from(decodeURIComponent(`${username}:${password}`)).toString('base64')
   const ofProxy = username ? { 'proxy-authorization': `Basic ${login}` } : {}
+  const { method, headers, signal } = question
   const server = { host, port: port || 80, signal }
   return new Promise((resolve, reject) => {
     if (url.protocol === 'http:') {
@@ -149,7 +140,9 @@ async function askThrough(
           return
         }
         const createConnection = () => connect({ socket, servername: url.hostname })
-        requestHttps(url, { method, headers, signal, createConnection }, resolve).on('error', reject).end()
+        requestHttps(url, { ...question, createConnection }, resolve)
+          .on('error', reject)
+          .end()
       })
       .on('error', reject)
       .end()
