@@ -7,17 +7,9 @@ import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selecti
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
-import type { ISelection, ISelectionEndpoint } from '../../selection/types'
+import type { ISelection } from '../../selection/types'
 import { diffToTextOp } from '../../state/jsonState'
-import type {
-  ICaretOffset,
-  IHighlight,
-  IRange,
-  JSONPath,
-  SelectionCaretType,
-  SelectionDirection,
-  SuggestBlockedReason,
-} from '../../types'
+import type { ICaretOffset, IHighlight, IRange, JSONPath, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
 import { sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
@@ -32,16 +24,10 @@ import { extractWord } from './words'
 import type { IChangedText } from './writePieces'
 
 /** The caret of one content: both ends lie in it. */
-export interface IContentCursor {
+export interface IContentCursor extends ISelection {
   /** The smaller and the larger offset. */
   start: ICaretOffset
   end: ICaretOffset
-  anchor: ISelectionEndpoint
-  focus: ISelectionEndpoint
-  isCollapsed: boolean
-  isSelectionInSameBlock: boolean
-  direction: SelectionDirection
-  type: SelectionCaretType
 }
 
 /** The caret that a rendering shows the syntax for: an anchor and a focus, or a start and an end. */
