@@ -31,31 +31,30 @@ export interface WantedDocuments {
 }
 
 /** A document as it was read from disk. `markdown` has LF line endings and no byte-order mark. */
-export interface RawDocument {
+export interface RawDocument extends SaveOptions {
   markdown: string
   filename: string
   pathname: string
-  encoding: EncodingInfo
-  lineEnding: LineEnding
-  /** The text must be converted from LF to `lineEnding` when it is written. */
-  adjustLineEndingOnSave: boolean
-  trimTrailingNewline: TrailingNewline
   isMixedLineEndings: boolean
 }
 
 export interface SaveOptions {
   encoding: EncodingInfo
   lineEnding: LineEnding
+  /** The text must be converted from LF to `lineEnding` when it is written. */
   adjustLineEndingOnSave: boolean
   trimTrailingNewline: TrailingNewline
 }
 
-export interface SaveRequest {
-  /** Names this request: every answer carries it back as it is. */
+interface DocumentName {
   id: string
-  filename: string
   /** Empty when the document was never saved. */
   pathname: string
+  filename: string
+}
+
+/** Its id names this request, and every answer carries it back as it is. */
+export interface SaveRequest extends DocumentName {
   markdown: string
   options: SaveOptions
   /** Where a save dialog starts: the project folder. */
@@ -75,12 +74,8 @@ export type SaveArguments = [
   isAutomatic?: boolean,
   isContested?: boolean,
 ]
-export interface PathnameChange {
-  /** Of the save request, or of the tab after a rename or a move. */
-  id: string
-  pathname: string
-  filename: string
-}
+/** Its id is that of the save request, or of the tab after a rename or a move. */
+export type PathnameChange = DocumentName
 
 export type TabCursor = IPublicCursorInput | (IIndexCursor & { isCollapsed?: boolean })
 /** What a request to open a document may say of its new tab. */
@@ -110,16 +105,9 @@ export interface EditorBootstrapConfig {
 
 // The window's state as it is kept for the next start
 
-export interface BufferedTabState {
-  id: string
-  pathname: string
-  filename: string
+export interface BufferedTabState extends DocumentName, SaveOptions {
   markdown: string
   isSaved: boolean
-  encoding: EncodingInfo
-  lineEnding: LineEnding
-  trimTrailingNewline: TrailingNewline
-  adjustLineEndingOnSave: boolean
   cursor: TabCursor | null
   wordCount: WordCount
   readingPlace?: IReadingPlace

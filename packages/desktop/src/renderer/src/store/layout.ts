@@ -6,10 +6,7 @@ import { windowId } from '../services/environment'
 import { usePreferencesStore } from './preferences'
 
 type BufferedLayout = NonNullable<BufferedState['layout']>
-interface Layout {
-  rightColumn?: RightColumn
-  showSideBar?: boolean
-  showTabBar?: boolean
+interface Layout extends ViewLayout {
   sideBarWidth?: number
 }
 
