@@ -23,6 +23,9 @@ class Tree {
   }
 }
 
+/** What changes in place wherever the menu is shown. */
+type ItemState = Pick<MenuItem, 'label' | 'enabled' | 'checked'>
+
 class LiveItem implements MenuItem {
   readonly key = ++lastKey
   readonly id: string
@@ -30,9 +33,7 @@ class LiveItem implements MenuItem {
   readonly accelerator: string | undefined
   readonly submenu: LiveMenu | undefined
   readonly click: MenuItem['click']
-  #label: string
-  #enabled: boolean
-  #checked: boolean
+  readonly #state: ItemState
 
   constructor(
     template: MenuItemTemplate,
@@ -44,52 +45,43 @@ class LiveItem implements MenuItem {
     this.accelerator = template.accelerator
     this.submenu = template.submenu && new LiveMenu(template.submenu, tree)
     this.click = template.click
-    this.#label = template.label ?? ''
-    this.#enabled = template.enabled ?? true
-    this.#checked = template.checked ?? false
+    const { label = '', enabled = true, checked = false } = template
+    this.#state = { label, enabled, checked }
     tree.items.set(this.key, this)
   }
 
   get label(): string {
-    return this.#label
+    return this.#state.label
   }
   set label(label: string) {
-    if (label === this.#label) return
-    this.#label = label
-    this.tree.changed({ key: this.key, label })
+    this.#change('label', label)
   }
-
   get enabled(): boolean {
-    return this.#enabled
+    return this.#state.enabled
   }
   set enabled(enabled: boolean) {
-    if (enabled === this.#enabled) return
-    this.#enabled = enabled
-    this.tree.changed({ key: this.key, enabled })
+    this.#change('enabled', enabled)
   }
-
   get checked(): boolean {
-    return this.#checked
+    return this.#state.checked
   }
   set checked(checked: boolean) {
-    if (checked && this.type === 'radio') for (const other of this.menu.groupOf(this)) other.#setChecked(false)
-    this.#setChecked(checked)
+    if (checked && this.type === 'radio') for (const other of this.menu.groupOf(this)) other.#change('checked', false)
+    this.#change('checked', checked)
   }
 
-  #setChecked(checked: boolean): void {
-    if (checked === this.#checked) return
-    this.#checked = checked
-    this.tree.changed({ key: this.key, checked })
+  #change<Name extends keyof ItemState>(name: Name, value: ItemState[Name]): void {
+    if (value === this.#state[name]) return
+    this.#state[name] = value
+    this.tree.changed({ key: this.key, [name]: value })
   }
 
   entry(): MenuEntry {
-    const { key, type, label, enabled, checked } = this
+    const { key, type } = this
     return {
       key,
       type,
-      label,
-      enabled,
-      checked,
+      ...this.#state,
       ...(this.accelerator && { accelerator: acceleratorText(this.accelerator) }),
       ...(this.submenu && { submenu: this.submenu.entries() }),
     }
