@@ -74,6 +74,16 @@ describe('whole documents', () => {
     }
   })
 
+  it('leaves the reader where he is when all is drawn anew, though the host follows the caret', () => {
+    const { vorna } = mount(`|first\n\n${'text\n\n'.repeat(100)}`)
+    const { domNode } = vorna
+    Object.assign(domNode.style, { height: '100px', overflowY: 'auto' })
+    domNode.scrollTop = 500
+    vorna.on('selection-change', () => domNode.scrollTo(0, 0))
+    vorna.setOptions({ mermaidTheme: 'dark' }, true)
+    expect(domNode.scrollTop).toBeCloseTo(500, 0)
+  })
+
   it('keeps a keystroke that a forced new reading overtakes, and leads undo past it', async () => {
     const editor = mount('text[^a]|\n\n[^a]: note')
     const { vorna } = editor

@@ -160,8 +160,11 @@ export class Vorna {
     const { scrollPage, jsonState, selection } = this.editor
     if (!scrollPage) return
     const live = selection.getPlace()
-    scrollPage.keepPlace(() => scrollPage.updateState(jsonState.state))
-    if (live) this.editor.restoreSelection(live, true)
+    // The caret can be far from what is being read.
+    scrollPage.keepPlace(() => {
+      scrollPage.updateState(jsonState.state)
+      if (live) this.editor.restoreSelection(live, true)
+    })
   }
 
   // ---------------------------------------------------------------------------------------------
