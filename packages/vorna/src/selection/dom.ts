@@ -64,8 +64,27 @@ export function getOffsetOfParagraph(node: Node, content: Node): number {
   return offset
 }
 
+/** The place that was looked up last. At each key a dozen questions are asked about the same one. */
+let known: (IPagePosition & { content: Node; place: number }) | null = null
+const changes = new MutationObserver(() => {
+  known = null
+})
+
 /** The text offset of a page position. */
-export function getOffsetOfPosition({ node, offset }: IPagePosition, content: Node): number {
+export function getOffsetOfPosition(position: IPagePosition, content: Node): number {
+  const { node, offset } = position
+  const isUnchanged = changes.takeRecords().length === 0
+  if (isUnchanged && known?.node === node && known.offset === offset && known.content === content) return known.place
+  if (known?.content !== content) {
+    changes.disconnect()
+    changes.observe(content, { subtree: true, childList: true, characterData: true })
+  }
+  const place = findOffset(position, content)
+  known = { node, offset, content, place }
+  return place
+}
+
+function findOffset({ node, offset }: IPagePosition, content: Node): number {
   const element = isElement(node) ? node : node.parentElement
 
   // A preview has no text of its own: whatever lies in it lies behind its source.
