@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../config'
 import type { ILinkInfo } from '../events'
-import type { IRange } from '../types'
+import { shownToken } from './shownToken'
 
 /** The rendered links that carry their source. */
 export const LINK_SELECTOR = [
@@ -29,12 +29,6 @@ export function getLinkInfo(element: HTMLElement): ILinkInfo | null {
     href: element.getAttribute('href') || address || null,
     raw,
     text: element.textContent ?? '',
-    range: readRange(element),
+    range: shownToken(element, (token) => token.raw === raw)?.range ?? null,
   }
-}
-
-function readRange(element: HTMLElement): IRange | null {
-  const start = Number.parseInt(element.dataset.start ?? '', 10)
-  const end = Number.parseInt(element.dataset.end ?? '', 10)
-  return Number.isFinite(start) && Number.isFinite(end) ? { start, end } : null
 }

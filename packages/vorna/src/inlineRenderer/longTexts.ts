@@ -8,7 +8,6 @@ import type { IInlineToken, IRange, ITextToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
 import { morph } from './morph'
-import { movePlaces } from './movePlaces'
 import type { Renderer } from './renderer'
 
 /** Numbers of characters; a test makes them small. */
@@ -57,10 +56,6 @@ export class LongTexts {
     const last = this.#drawings.get(domNode)
     const { head, tail } = last && last.text !== text ? unchanged(last, tokens, places) : NOTHING
     const [before, behind] = [head.at(-1)?.at(-1), tail[0]?.[0]]
-    if (last && behind) {
-      const growth = text.length - last.text.length
-      movePlaces(domNode, tokens[tokens.length - tail.length]!.range.start - growth, growth)
-    }
 
     const fresh = document.createDocumentFragment()
     const counts = tokens.slice(head.length, tokens.length - tail.length).map((token) => {

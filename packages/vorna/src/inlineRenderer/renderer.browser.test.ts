@@ -140,7 +140,7 @@ test('review marks name their author', () => {
   expect(replaced.map(({ role }) => role)).toEqual(['deletion', 'insertion'])
   expect(addition?.style.getPropertyValue('--critic-author')).not.toBe('')
   const tag = find('The {++big++}{>>AB<<} dog', '.vn-critic-tag.vn-critic-collapsed')
-  expect(tag?.dataset).toMatchObject({ label: 'AB', criticStart: '4' })
+  expect(tag?.dataset).toMatchObject({ label: 'AB' })
 
   const text = '{==Held X.==}{>>XY: cite?<<}'
   expect(find(text, '.vn-critic-note.vn-critic-collapsed')?.dataset.label).toBe('💬 XY')
@@ -150,7 +150,7 @@ test('review marks name their author', () => {
 })
 
 test('links lead somewhere safe and know their source', () => {
-  expect(find('x [a](/b "c")', '.vn-link')?.dataset).toMatchObject({ start: '2', end: '13', raw: '[a](/b "c")' })
+  expect(find('x [a](/b "c")', '.vn-link')?.dataset).toMatchObject({ raw: '[a](/b "c")' })
   expect(find('[a](javascript:alert(1))', '.vn-link')?.getAttribute('href')).toBe('')
   expect(find('<a href="javascript:alert(1)">x</a>', 'a')?.hasAttribute('href')).toBe(false)
   expect(find('[FOO]', 'a.vn-reference-link')).toMatchObject({ title: 'Title' })
@@ -166,7 +166,6 @@ test('nothing in ruby text runs', () => {
 test('formulas are typeset, also after an error', () => {
   expect(find('$x^2$', '.vn-math-render .katex')).not.toBeNull()
   expect(find('$\\frac$', '.vn-math-error')?.title).toContain('KaTeX')
-  expect(find('a $x^2$', '.vn-math-render')?.dataset).toMatchObject({ start: '3', end: '6' })
 })
 
 test('an unknown emoji is marked', () => {

@@ -51,7 +51,7 @@ test('a mark is announced when the mouse comes to it, not when it comes under th
   const { vorna } = mount(`one|\n\n${MARKS}`)
   const announced: unknown[] = []
   vorna.eventCenter.subscribe('vorna-review-tools', (event) => announced.push(event.reference))
-  const mark = vorna.domNode.querySelector('[data-critic-start]')
+  const mark = vorna.domNode.querySelector('.vn-critic')
   const send = (type: string, clientX: number) =>
     mark?.dispatchEvent(new MouseEvent(type, { clientX, clientY: 5, bubbles: true }))
   send('mousemove', 5)

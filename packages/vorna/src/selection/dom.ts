@@ -66,18 +66,19 @@ export function getOffsetOfParagraph(node: Node, content: Node): number {
 
 /** The place that was looked up last. At each key a dozen questions are asked about the same one. */
 let known: (IPagePosition & { content: Node; place: number }) | null = null
-const changes = new MutationObserver(() => {
-  known = null
-})
+let changes: MutationObserver | null = null
 
 /** The text offset of a page position. */
 export function getOffsetOfPosition(position: IPagePosition, content: Node): number {
   const { node, offset } = position
+  changes ??= new MutationObserver(() => {
+    known = null
+  })
   const isUnchanged = changes.takeRecords().length === 0
   if (isUnchanged && known?.node === node && known.offset === offset && known.content === content) return known.place
   if (known?.content !== content) {
     changes.disconnect()
-    changes.observe(content, { subtree: true, childList: true, characterData: true })
+    changes.observe(content, { subtree: true, childList: true, characterData: true, attributeFilter: ['data-raw'] })
   }
   const place = findOffset(position, content)
   known = { node, offset, content, place }

@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../../config'
 import { LongTexts } from '../../inlineRenderer/longTexts'
-import { movePlaces } from '../../inlineRenderer/movePlaces'
+import { shownToken } from '../../inlineRenderer/shownToken'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
@@ -26,7 +26,15 @@ import { closesAt, partnersAt } from './autoPair'
 import { closeOpenedLine, deleteForward, insertLineBreak, openEmptiedLine, splitParagraph } from './breakText'
 import { changeText, copyOf, cutsFormat, type IChangeOptions, isEmptyAnchor, partOf } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
-import { closingOf, formatsInRange, type IFormatsInRange, isImage, tokensAround, touching } from './formatText'
+import {
+  closingOf,
+  formatsInRange,
+  type IFormatsInRange,
+  isImage,
+  syntaxOf,
+  tokensAround,
+  touching,
+} from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
 import { type IToggled, toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
@@ -198,7 +206,6 @@ export abstract class Format extends Content {
     const typed = { offset: start.offset - Math.max((data?.length ?? 0) - 1, 0) }
     const isRendered =
       needRender || hasNewSyntax || LongTexts.isLong(this) || this.checkNeedRender({ start: typed, end })
-    if (!isRendered) movePlaces(this.domNode, start.offset - growth, growth)
     this.setCursor(start.offset, end.offset, isRendered)
 
     if (inputType !== 'insertFromPaste' && inputType !== 'deleteByCut') offerEmoji(this, start.offset)
@@ -477,7 +484,10 @@ export abstract class Format extends Content {
     if (!preview) return false
     event.preventDefault()
     event.stopPropagation()
-    this.setCursor(Number(preview.dataset.start), Number(preview.dataset.end), true)
+    const isTypeset = ({ type }: IInlineToken) => type === 'inline_math' || type === 'html_tag'
+    const token = shownToken(preview.previousElementSibling ?? preview, isTypeset)
+    const [open, close] = token ? syntaxOf(token) : []
+    if (open && close) this.setCursor(open.end, close.start, true)
     return true
   }
 

@@ -1,5 +1,5 @@
 import { CLASS_NAMES } from '../../config'
-import { authorColor, criticTarget, isAuthorTag, noteOf } from '../../review/marks'
+import { authorColor, isAuthorTag, noteOf } from '../../review/marks'
 import type { CriticKind, ICriticToken } from '../../types'
 import { h, type Piece } from '../elements'
 import type { IRenderContext } from '../renderer'
@@ -35,7 +35,6 @@ export function critic(token: ICriticToken, context: IRenderContext): Piece[] {
   const body = (kind: string, content: Piece[], classes: string[], attributes: Record<string, string | undefined>) =>
     h('span', [VN_INLINE_RULE, 'vn-critic', `vn-critic-${kind}`, ...classes], content, {
       style: initials ? `--critic-author: ${authorColor(initials)}` : undefined,
-      'data-critic-start': String(criticTarget(token).range.start),
       role: ROLES[kind],
       ...attributes,
     })

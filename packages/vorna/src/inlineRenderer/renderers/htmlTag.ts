@@ -147,8 +147,6 @@ function htmlRuby(token: IHtmlTagToken, context: IRenderContext): Piece[] {
   const preview = h('span', [CLASS_NAMES.VN_RUBY_RENDER], [annotatedText(token.raw)], {
     contenteditable: 'false',
     spellcheck: 'false',
-    'data-start': token.range.start + token.openTag.length,
-    'data-end': token.range.end - (token.closeTag ?? '').length,
   })
   const hasText = (token.children ?? []).length > 0
   return [h('span', [state, CLASS_NAMES.VN_RUBY], hasText ? [source, preview] : [source])]

@@ -14,7 +14,6 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
   const sourceStart = start + token.marker.length
   const sourceEnd = end - token.marker.length
   const formula = context.block.text.slice(sourceStart, sourceEnd)
-  const range = { 'data-start': sourceStart, 'data-end': sourceEnd }
   const marker = (from: number, to: number) =>
     h('span', [state, VN_MATH_MARKER], renderer.highlight(context, token, from, to))
   const source = renderer.highlight(context, token, sourceStart, sourceEnd)
@@ -23,17 +22,16 @@ export function inlineMath(token: IInlineMathToken, context: IRenderContext): Pi
     h(
       'span',
       [state === VN_HIDE ? state : undefined, VN_MATH],
-      [h('span', [VN_INLINE_RULE, VN_MATH_TEXT], source, { spellcheck: 'false' }), preview(formula, range, context)],
+      [h('span', [VN_INLINE_RULE, VN_MATH_TEXT], source, { spellcheck: 'false' }), preview(formula, context)],
     ),
     marker(sourceEnd, end),
   ]
 }
 
-function preview(formula: string, range: Record<string, number>, { renderer }: IRenderContext): HTMLElement {
+function preview(formula: string, { renderer }: IRenderContext): HTMLElement {
   const element = h('span', [VN_MATH_RENDER], [], {
     contenteditable: 'false',
     'aria-hidden': 'true',
-    ...range,
   })
   const show = (katex: Typesetter, tex = formula) => element.replaceChildren(typeset(tex, katex, renderer))
   const fail = (error: unknown) => {

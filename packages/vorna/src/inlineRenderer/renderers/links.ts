@@ -16,9 +16,7 @@ import { labelKey } from '../tokenizer'
 const { VN_GRAY, VN_HIDE, VN_REMOVE, VN_INLINE_RULE, VN_REFERENCE_LABEL, VN_REFERENCE_MARKER } = CLASS_NAMES
 
 /** What the link handlers and tools read from a rendered link. */
-export function linkData({ range, raw }: IInlineToken) {
-  return { 'data-start': range.start, 'data-end': range.end, 'data-raw': raw }
-}
+export const linkData = ({ raw }: IInlineToken) => ({ 'data-raw': raw })
 
 /** Between "<" and ">" an address may hold blanks. Elsewhere they are a mistake, of which who opens the link is told. */
 const encodeBlanks = (href: string): string => href.replace(/\s/g, encodeURIComponent)
