@@ -280,6 +280,11 @@ describe('pandoc', () => {
     file('page.html', '<dl><dt>a</dt><dd>b</dd><p>c</p></dl><p>d <textarea>e <f></textarea> g <textarea> </textarea>')
     await receive(win, 'ov::window::drop', [at('page.html')])
     expect(requests.pop()).toEqual(['text', 'a  \nb\n\nc\n\nd\n\n    e <f>\n\ng\n'])
+
+    const rows = ['<th>a</th><th rowspan="2">b</th>', '<td>c</td><td>d</td>', '<td>e</td>']
+    file('page.html', `<table><tr>${rows.join('</tr><tr>')}</tr></table>`)
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    expect(requests.pop()?.[1]).toMatch(/\| a +\| b +\| +\|\n.*\n\| c +\| +\| d +\|\n\| e +\|/)
   })
 
   describe.runIf(hasPandoc())('brings back from', () => {
