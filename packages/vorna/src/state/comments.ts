@@ -45,33 +45,33 @@ function openComment(text: string): number {
   return text.replace(LITERAL, ({ length }) => ' '.repeat(length)).search(OPEN)
 }
 
+/** Asked of every block at each key. */
+const OPENING = new WeakMap<IBlockState, boolean>()
+
 /** Whether one begins in this block's own texts that does not end there. */
 export function opensComment(state: IBlockState): boolean {
-  return 'children' in state ? state.children.some(opensComment) : beginsComment(state)
+  const isOpening =
+    OPENING.get(state) ?? ('children' in state ? state.children.some(opensComment) : beginsComment(state))
+  OPENING.set(state, isOpening)
+  return isOpening
 }
 
-interface IText {
-  state: IBlockState
-  text: string
-}
+type TextState = Extract<IBlockState, { text: string }>
 
-function* textsIn(states: readonly IBlockState[]): Generator<IText> {
-  for (const state of states) {
-    if ('children' in state) yield* textsIn(state.children)
-    else yield { state, text: state.text }
-  }
-}
+const textsIn = (states: readonly IBlockState[]): TextState[] =>
+  states.flatMap((state) => ('children' in state ? textsIn(state.children) : [state]))
 
 /** The document with each comment closed where every reader sees its end. `write` gives the Markdown of some blocks. */
 export function closeComments(
   states: readonly IBlockState[],
   write: (states: readonly IBlockState[]) => string,
 ): readonly IBlockState[] {
-  const texts = [...textsIn(states)]
+  const texts = textsIn(states)
   const marked = new Map<number, string>()
   for (let index = 0; index < texts.length; index++) {
-    const { state, text } = texts[index]!
+    const state = texts[index]!
     if (!beginsComment(state)) continue
+    const { text } = state
     const start = openComment(text)
     const end = endBelow(texts, index)
     if (!end) continue
@@ -86,11 +86,11 @@ export function closeComments(
 }
 
 /** An arrow in a sentence or in code is no end, unless the sentence comes right below. */
-function endBelow(texts: readonly IText[], start: number): { index: number; text: string } | null {
+function endBelow(texts: readonly TextState[], start: number): { index: number; text: string } | null {
   let isNext = true
   for (let index = start + 1; index < texts.length; index++) {
-    const { state, text } = texts[index]!
-    for (const { 0: mark, 1: isInLine, index: at } of SOURCES.has(state.name) ? [] : text.matchAll(MARKS)) {
+    const { name, text } = texts[index]!
+    for (const { 0: mark, 1: isInLine, index: at } of SOURCES.has(name) ? [] : text.matchAll(MARKS)) {
       if (mark === '<!--') return null
       if (mark.startsWith('<!--') || (isInLine && !isNext)) continue
       const tail = text.slice(at + 3)

@@ -13,14 +13,12 @@ import type {
 } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { closeComments, opensComment } from './comments'
 import { copyOf, copyStates } from './copy'
 import { holdData } from './heldData'
 import { AuthorsText, type KeptText } from './layout/authorsText'
 import type { IDialect } from './layout/parts'
 import { MarkdownReader } from './markdownReader'
 import { MarkdownToState } from './markdownToState'
-import { closeHtml } from './openHtml'
 import {
   applyOperation,
   applyText,
@@ -82,18 +80,6 @@ interface IKnownEdit {
 function editWith(known: IKnownEdit | undefined): typeof applyText {
   return (text, operation) =>
     operation === known?.operation && text === known.before ? known.after : applyText(text, operation)
-}
-
-/** Asked of every block at each key. */
-const OPEN_COMMENTS = new WeakMap<IBlockState, boolean>()
-
-function holdsOpenComment(state: IBlockState): boolean {
-  let isOpen = OPEN_COMMENTS.get(state)
-  if (isOpen === undefined) {
-    isOpen = opensComment(state)
-    OPEN_COMMENTS.set(state, isOpen)
-  }
-  return isOpen
 }
 
 /** Characters that fill the first window and its surroundings. */
@@ -223,8 +209,7 @@ export class JSONState {
     return {
       read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
-      hide: (states) =>
-        closeHtml(states.some(holdsOpenComment) ? closeComments(states, (some) => writer.generate(some)) : states),
+      hide: (states) => writer.hide(states),
       // Who has chosen an indent for lists wants it everywhere.
       ownsLists: listIndentation !== 1,
     }

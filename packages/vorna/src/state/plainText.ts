@@ -2,9 +2,8 @@ import { BLOCK_LIKE } from './dialect/sourceText'
 import { trimStart } from './trim'
 
 /** What else can be read as more than text: the box of a task, an address, signs that make a break with an item's marker. */
-const MARKED = /^(?:\[(?:[ xX]\](?=[ \t]|$)|[^\]]+\]:)|[*_]{2}[ \t]*$)/
-
-const isSuspicious = (line: string) => [BLOCK_LIKE, MARKED].some((pattern) => pattern.test(trimStart(line)))
+const MARKED = /\[(?:[ xX]\](?=[ \t]|$)|[^\]]+\]:)|[*_]{2}[ \t]*$/
+const SUSPICIOUS = new RegExp(`^[ \\t]*(?:${BLOCK_LIKE.source.slice(1)}|${MARKED.source})`, 'm')
 
 /** An underline has no escape of its own, and is none so far in. */
 const escaped = (line: string) =>
@@ -14,13 +13,12 @@ const escaped = (line: string) =>
  * A text with the backslashes that it needs to be read as such: `isRead` tells whether it is, in the place where it stands.
  */
 export function plainText(text: string, isRead: (text: string) => boolean): string {
-  const lines = text.split('\n')
-  if (!lines.some(isSuspicious) || isRead(text)) return text
+  if (!SUSPICIOUS.test(text) || isRead(text)) return text
   const plain: string[] = []
-  for (const line of lines) {
+  for (const line of text.split('\n')) {
     // What makes a block of a line is the line itself, or the one above it.
     const above = plain.length > 1 ? ['x', ...plain.slice(-1)] : plain
-    const isPlain = !isSuspicious(line) || isRead([...above, line].join('\n'))
+    const isPlain = !SUSPICIOUS.test(line) || isRead([...above, line].join('\n'))
     plain.push(isPlain ? line : escaped(line))
   }
   return plain.join('\n')

@@ -67,12 +67,9 @@ export class ExportMarkdown {
    * there. `width` is the length of the indent that they replace, `start` is where the first of them stands.
    */
   #lead: { text: string; width: number; start: number } | null = null
-  /** Whether comments that have been written are still to be closed. */
-  #hasOpenComment = false
 
   readonly #reader: MarkdownToState
   readonly #keepsNames: boolean
-  readonly #listIndentation: number | string
 
   constructor({
     listIndentation = 1,
@@ -81,21 +78,20 @@ export class ExportMarkdown {
   }: IExportMarkdownOptions = {}) {
     this.#reader = reader
     this.#keepsNames = keepsNames
-    this.#listIndentation = listIndentation
     this._listIndentation = listIndentation === 'dfm' ? 'dfm' : 'number'
     const count = typeof listIndentation === 'number' ? listIndentation : listIndentation === 'dfm' ? 4 : 1
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
   }
 
+  /** The document with what its comments hide, where they go over several blocks, and with an end to all HTML. */
+  hide(states: readonly IBlockState[]): readonly IBlockState[] {
+    return closeHtml(states.some(opensComment) ? closeComments(states, (some) => this.generate(some)) : states)
+  }
+
   /** Ends with one line feed; an empty list gives an empty text. */
   generate(shown: readonly IBlockState[]): string {
-    const states = closeHtml(shown)
-    this.#hasOpenComment = false
-    let markdown = this.#write(states)
-    if (this.#hasOpenComment) {
-      const writer = new ExportMarkdown({ listIndentation: this.#listIndentation, reader: this.#reader })
-      markdown = this.#write(closeComments(states, (some) => writer.#write(some)))
-    }
+    const states = this.hide(shown)
+    const markdown = this.#write(states)
     // At the very start, a break would open front matter when a closing delimiter follows.
     const [first] = states
     const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
@@ -179,9 +175,6 @@ export class ExportMarkdown {
   #leaf(state: LeafState, before: IBlockState | null, indent: string): string {
     // After a marker it would move the item's content; after a list it would make the block part of the last item.
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
-    if (opensComment(state)) {
-      this.#hasOpenComment = true
-    }
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?:[ \t]*\n)*(?: {4}| {0,3}\t)/.test(state.text)
