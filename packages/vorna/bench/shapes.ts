@@ -45,6 +45,7 @@ export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'HTML tags': repeat('<b>a</b> '),
   'line breaks in HTML': repeat('a<br>'),
   'half emphasis': repeat('*a**b'),
+  'marks that nothing ends': repeat('~~a {++b '),
   'strong words': repeat('**a** '),
   'code spans': repeat('`a` '),
   links: repeat('[a](b) '),

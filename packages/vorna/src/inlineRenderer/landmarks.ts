@@ -5,10 +5,7 @@ import type { InlineRule } from './rules'
 
 /** What must stand somewhere behind the first character of a construct. */
 const ENDINGS: Partial<Record<InlineRule, string | RegExp>> = {
-  hard_line_break: '\n',
-  emoji: ':',
   del: /(?<=\S)~(?=~)/g,
-  inline_math: '$',
   critic_addition: '++}',
   critic_deletion: '--}',
   critic_substitution: '~~}',

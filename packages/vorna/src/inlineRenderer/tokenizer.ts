@@ -207,14 +207,14 @@ function readDeletion(scan: IScan, rest: string) {
 }
 
 function readEmoji(scan: IScan, rest: string) {
-  const match = scan.landmarks.mayMatch('emoji', scan.index) && inlineRules.emoji.exec(rest)
+  const match = inlineRules.emoji.exec(rest)
   if (!match || /\w/.test(scan.text.charAt(scan.index - 1))) return false
   return push(scan, match[0].length, { type: 'emoji', marker: ':', content: match.groups?.content ?? '' })
 }
 
 function readMath(scan: IScan, rest: string) {
   const { index, landmarks } = scan
-  const match = landmarks.mayMatch('inline_math', index) && inlineRules.inline_math.exec(rest)
+  const match = inlineRules.inline_math.exec(rest)
   if (!match) return false
   const { length } = match[0]
   const { content = '', backlash = '' } = match.groups ?? {}
@@ -342,7 +342,7 @@ function readSoftBreak(scan: IScan, rest: string) {
 }
 
 function readHardBreak(scan: IScan, rest: string) {
-  const match = scan.landmarks.mayMatch('hard_line_break', scan.index) && inlineRules.hard_line_break.exec(rest)
+  const match = inlineRules.hard_line_break.exec(rest)
   if (!match) return false
   const { spaces = '', lineBreak = '' } = match.groups ?? {}
   const { length } = match[0]
