@@ -206,6 +206,21 @@ it('finds and replaces by keys, far from the window too', async () => {
   expect(await application.save(file)).toContain('apple cake!')
 })
 
+it('leaves the reader where he is, far from the caret, when a panel is closed again', async () => {
+  const application = await open('Text.\n\n'.repeat(300))
+  const scrolled = () => application.evaluate('document.querySelector(".vn-editor").scrollTop')
+  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 3000')
+  for (const panel of ['Control+F', 'Control+Shift+P']) {
+    await application.press(panel)
+    await application.until(() => application.evaluate('document.activeElement?.matches("input")'))
+    await application.press('Escape')
+    await application.until(() => application.evaluate('document.activeElement?.classList.contains("vn-editor")'))
+    expect(await scrolled(), panel).toBe(3000)
+  }
+  await write(application, 'x')
+  expect(await scrolled()).toBeLessThan(100)
+})
+
 it('leaves another tab where it was read while the find bar is open', async () => {
   const other = join(folder, 'other.md')
   writeFileSync(other, `An apple.\n\n${'Filler.\n\n'.repeat(200)}The end.\n`)

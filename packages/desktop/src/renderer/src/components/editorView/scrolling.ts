@@ -124,7 +124,7 @@ export function holdLine({ domNode }: Vorna): void {
 
 let isStill = false
 
-/** Whoever selects all there is has not gone to its end. */
+/** Whoever selects all there is has not gone to its end, nor to the caret who comes back from a panel. */
 export function selectInPlace(select: () => void): void {
   isStill = true
   select()

@@ -71,7 +71,7 @@ export const editing: ViewPlugin = ({ vorna: engine, shown, menuState, suggestGu
     pasteAsPlainText: unlessSource(() => pasteIntoFocusedField() || engine.pasteAsPlainText()),
     'suggest-blocked': showSuggestBlocked,
     'editor-blur': () => engine.blur(false, true),
-    'editor-focus': unlessSource(() => isUnderDialog() || engine.focus()),
+    'editor-focus': unlessSource(() => isUnderDialog() || selectInPlace(() => engine.focus())),
     'show-command-palette': () => {
       if (engine.hasFocus()) engine.blur(true, true)
     },
