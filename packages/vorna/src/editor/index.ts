@@ -161,8 +161,6 @@ export class Editor {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
     // The click that ends a drag over cells has no text to go to either.
     if (this.selection.holdsOther()) return
-    if (event.type === 'keyup' && isKeyboardEvent(event) && event.key.startsWith('Arrow'))
-      this.selection.finishExtending(event.key === 'ArrowRight' || event.key === 'ArrowDown')
     if (event.type === 'click' && isMouseEvent(event)) this.selection.finishClick(event)
 
     const selection = this.selection.getSelection()

@@ -7,7 +7,7 @@ import { pastePlainText } from '../clipboard/paste'
 import { layOutLinesAround } from '../code/codeView'
 import { guardSuggestion } from '../review/suggest'
 import { findContentDOM } from '../selection/dom'
-import { extendSelection } from '../selection/extend'
+import { caretFrom, extendSelection } from '../selection/extend'
 import { movePage, moveToEdge } from '../selection/pageKeys'
 import type { ISelection } from '../selection/types'
 import { formatByKey } from '../ui/formatKeys'
@@ -60,8 +60,10 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
 
   editor.activeContentBlock = selected?.isSelectionInSameBlock ? selected.anchor.block : null
   if (!selected) return
-  if (!selected.isSelectionInSameBlock) return keyOverBlocks(vorna, event)
-  if (!formatByKey(vorna, event, selected.anchor.block)) editor.keyInText(event, selected.anchor)
+  const caret = selected.isSelectionInSameBlock ? selected.anchor : caretFrom(event, selected)
+  if (!caret) return keyOverBlocks(vorna, event)
+  if (!selected.isSelectionInSameBlock) caret.block.setCursor(caret.offset, caret.offset, true)
+  if (!event.defaultPrevented && !formatByKey(vorna, event, caret.block)) editor.keyInText(event, caret)
 }
 
 /** Whoever dictates a new line goes on there, while a paste ends with its last words. */

@@ -55,6 +55,10 @@ it.each([
   ["some don'|t", '{Control>}{ArrowLeft}{/Control}', "some |don't"],
   ["some don|'t", '{Control>}{ArrowRight}{/Control}', "some don't|"],
   ['on|e\\\ntwo', '{ArrowDown}', 'one\\\ntw|o'],
+  // A selection over several blocks is left from the end that moved last, for a place that is seen.
+  ['# one two\n\nthr|ee', '{Control>}{Shift>}{Home}{/Shift}{ArrowRight}{/Control}x', '# onex| two\n\nthree'],
+  ['# one\n\ntwo|', '{Shift>}{ArrowUp}{ArrowUp}{/Shift}{ArrowLeft}x', '# x|one\n\ntwo'],
+  ['one<br>|', '{Shift>}{End}{End}{/Shift}x', 'one<br>x|'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],
   ['one [two|](three)', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}x', 'one [twox|](three)'],

@@ -70,6 +70,14 @@ export class CaretColumn {
     this._isAtLineEnd = isAtLineEnd
   }
 
+  /** Behind the last letter of a line that wraps the caret stays on that line. */
+  standAtClick(content: Content, offset: number, y: number) {
+    const isWithin = offset > 0 && offset < content.text.length
+    const line = isWithin ? lineAt(content, { offset, isAtLineEnd: true, caret: offset }) : null
+    const isUnder = line?.parts.some(({ rect }) => rect.top <= y && y <= rect.bottom)
+    if (line?.end === offset && isUnder) this.standOn(line, content, offset)
+  }
+
   /** To the line above or below. False where the text ends. */
   step(content: Content, offset: number, isUp: boolean): boolean {
     const x = this._left + (this._x ?? this._here())
@@ -78,7 +86,7 @@ export class CaretColumn {
     const place = placeInColumn(line, x, content)
     const end = { offset: place }
     content.follow({ anchor: end, focus: end }, isOpen || content.checkNeedRender({ start: end, end }))
-    this.standAt(content, place === line.end && place !== line.start)
+    this.standOn(line, content, place)
     return true
   }
 
@@ -93,7 +101,7 @@ export class CaretColumn {
   extend(block: Content, offset: number, next: Content | null, isUp: boolean): ISelectionEndpoint {
     const { line } = this._lineBeside(block, offset, isUp)
     const place = line && placeInColumn(line, this._left + (this._x ?? 0), block)
-    this._isAtLineEnd = place !== null && place === line?.end && place !== line.start
+    this._isAtLineEnd = line !== null && isEndOf(line, place)
     if (place !== null) return { block, path: block.path, offset: place }
     if (!next) return placeIn(block, !isUp)
     return { block: next, path: next.path, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
@@ -104,9 +112,10 @@ export class CaretColumn {
     return lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd, caret: offset })
   }
 
-  standAt(content: Content, isAtLineEnd: boolean) {
-    chooseLine(content, isAtLineEnd)
-    this._isAtLineEnd = isAtLineEnd
+  /** The caret is there, but the page may show it on the next line. */
+  standOn(line: ILine, content: Content, offset: number) {
+    this._isAtLineEnd = isEndOf(line, offset)
+    chooseLine(content, this._isAtLineEnd)
   }
 
   /** Where the caret arrives in a text above or below, or null without a column. */
@@ -121,6 +130,8 @@ export class CaretColumn {
     return line && Math.max(placeInColumn(line, this._left + this._x, content), content.wordsOffset)
   }
 }
+
+const isEndOf = ({ start, end }: ILine, offset: number | null) => offset === end && offset !== start
 
 /** Who comes to the start of a line writes before its first format, as behind Home. */
 function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {

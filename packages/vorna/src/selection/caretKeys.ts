@@ -10,10 +10,10 @@ import { letterBeside } from './seenText'
 import { wordBeside } from './seenWords'
 
 const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
-const leadsForward = ({ key }: KeyboardEvent, { isRTL }: Format) => (key === 'ArrowRight') !== isRTL
+const leadsForward = ({ key }: KeyboardEvent, { isRTL }: Content) => (key === 'ArrowRight') !== isRTL
 
 /** False when the key is none of these. */
-export function stepSideways(content: Format, event: KeyboardEvent): boolean {
+export function stepSideways(content: Content, event: KeyboardEvent): boolean {
   const cursor = isSideways(event) && !event.metaKey ? content.getCursor() : null
   if (!cursor) return false
   const { start, end, anchor, focus, isCollapsed } = cursor
@@ -56,17 +56,17 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
         ? line.start
         : Math.max(line.start, content.wordsOffset)
     content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
-    column.standAt(content, isEnd)
+    column.standOn(line, content, edge)
   }
   revealCaret(content.vorna.domNode)
 }
 
-/** Up and Down of a caret. False when the key is none of these. */
+/** Up and Down without another key. False for all others. */
 export function stepLine(content: Content, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
   const cursor = isVertical && !shiftKey && !altKey && !ctrlKey && !metaKey ? content.getCursor() : null
-  if (!cursor?.isCollapsed) return false
+  if (!cursor) return false
   event.preventDefault()
   const isUp = key === 'ArrowUp'
   if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor.focus.offset)

@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
-import { isFormat } from '../block/base/formatText'
 import { isOsx } from '../config'
 import type { ISelection, ISelectionEndpoint } from '../selection/types'
+import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
 import { revealCaret } from './revealCaret'
@@ -32,7 +32,7 @@ export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent
   const focus = isVertical ? lineBeside(live, isForward) : placeBeside(live, isForward, isWord)
   if (!focus) return false
   event.preventDefault()
-  if (focus.block === live.anchor.block && isFormat(focus.block)) {
+  if (focus.block === live.anchor.block) {
     focus.block.follow({ anchor: live.anchor, focus }, true)
   } else {
     editor.selection.setSelection(live.anchor, focus)
@@ -42,10 +42,24 @@ export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent
   return true
 }
 
+/**
+ * Where a key that moves the caret leaves what is selected over several blocks. Arrows by letters lead to one of its ends;
+ * all others go on from the end that moved last. Null for keys that do something else.
+ */
+export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: ISelection): ISelectionEndpoint | null {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+  if (shiftKey || (altKey && !isOsx) || !(isOsx ? /^Arrow/ : /^(?:Arrow|Home$|End$)/).test(key)) return null
+  const isByLetter = /^Arrow(?:Left|Right)$/.test(key) && !altKey && !ctrlKey && !metaKey
+  const [start, end] = direction === SelectionDirection.BACKWARD ? [focus, anchor] : [anchor, focus]
+  if (isByLetter) event.preventDefault()
+  const place = !isByLetter ? focus : (key === 'ArrowRight') === focus.block.isRTL ? start : end
+  return { ...place, offset: Math.max(place.offset, place.block.wordsOffset) }
+}
+
 /** To keys that go by words, what is hidden at the end of a text is no way to go. */
 const isAtEdge = ({ block, offset }: ISelectionEndpoint, isForward: boolean, isWord: boolean) =>
   (isForward ? offset === block.text.length : offset <= block.wordsOffset) ||
-  (isWord && isFormat(block) && !wordBeside(block, offset, isForward))
+  (isWord && !wordBeside(block, offset, isForward))
 
 /** Then cells are marked, as by the mouse. */
 function goesOnInTable(content: Content, isVertical: boolean, isForward: boolean): boolean {
@@ -71,15 +85,14 @@ function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: b
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isForward)
   const next = isAtEdge(focus, isForward, isWord) ? neighborOf(block, isForward) : null
   if (next) return enter(next, isForward)
-  const word = isWord && !isSelectionInSameBlock && isFormat(block) ? wordBeside(block, offset, isForward) : null
+  const word = isWord && !isSelectionInSameBlock ? wordBeside(block, offset, isForward) : null
   return word && { block, path: block.path, offset: isForward ? word.end : word.start }
 }
 
 function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ISelectionEndpoint | null {
   const { block, offset } = focus
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isDown)
-  // The page knows the lines of code.
-  return isFormat(block) ? block.selection.column.extend(block, offset, contentBeside(block, isDown), !isDown) : null
+  return block.selection.column.extend(block, offset, contentBeside(block, isDown), !isDown)
 }
 
 /** The text above or below: of a cell that of its column, or what stands there beyond the table. */

@@ -123,9 +123,6 @@ export class Selection {
     }
   }
 
-  finishExtending(isForward: boolean) {
-    this._text.finishExtending(isForward)
-  }
   finishClick(event: MouseEvent) {
     this._text.finishClick(event)
   }

@@ -6,7 +6,7 @@ import type { Content } from '../block/base/content'
 import { CLASS_NAMES } from '../config'
 import type { IRange } from '../types'
 import { isElement } from '../utils'
-import { getNodeAndOffset, getTextContent, PREVIEW_CLASSES, PREVIEW_SELECTOR } from './dom'
+import { getNodeAndOffset, getTextContent, PREVIEW_CLASSES } from './dom'
 import { type ISeen, isThing } from './seenText'
 
 /** Letters that stand together on a line, a thing, or the break that ends the line. */
@@ -33,28 +33,18 @@ const REACH = 1000
 
 const lengthOf = (node: Node) => (node instanceof Text ? node.length : getTextContent(node, PREVIEW_CLASSES).length)
 
-/** The texts and pictures in an element, and where each stands in the source. */
-function leavesOf(content: Node): ILeaf[] {
-  const walker = document.createTreeWalker(content, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
-    if (!isElement(node) || node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)) return NodeFilter.FILTER_ACCEPT
-    return node.matches(PREVIEW_SELECTOR) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
-  })
-  const leaves: ILeaf[] = []
-  for (let node = walker.nextNode(); node; ) {
-    const start = leaves.at(-1)?.end ?? 0
-    leaves.push({ node, start, end: start + lengthOf(node) })
-    // What a picture shows while it loads is no text.
-    const isImage = isElement(node)
-    node = isImage ? nextBeside(walker) : walker.nextNode()
+/** The texts and pictures of a part of what an element shows, and where each stands in the source. */
+function* leavesIn(element: Node, part: IRange, place = 0): Generator<ILeaf> {
+  let start = place
+  for (let node = element.firstChild; node; node = node.nextSibling) {
+    const end = start + lengthOf(node)
+    if (start < end && start < part.end && part.start < end) {
+      const isLeaf = !isElement(node) || node.classList.contains(CLASS_NAMES.VN_INLINE_IMAGE)
+      if (isLeaf) yield { node, start, end }
+      else yield* leavesIn(node, part, start)
+    }
+    start = end
   }
-  return leaves
-}
-
-function nextBeside(walker: TreeWalker): Node | null {
-  const image = walker.currentNode
-  let node = walker.nextNode()
-  while (node && image.contains(node)) node = walker.nextNode()
-  return node
 }
 
 const rectsOf = ({ node, start }: ILeaf, from: number, to: number) => {
@@ -99,7 +89,7 @@ function boxOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange):
 /** What is seen of a part of a text, and where. */
 function partsIn(content: Content, { start, end }: IRange, caret: number): IPart[] {
   const { domNode, text } = content
-  const leaves = leavesOf(domNode).filter((leaf) => leaf.start < end && start < leaf.end)
+  const leaves = [...leavesIn(domNode, { start, end })]
   const parts = content
     .seenBetween(start, end, caret, 'arrows')
     .flatMap((piece): IPart[] => {
@@ -109,7 +99,7 @@ function partsIn(content: Content, { start, end }: IRange, caret: number): IPart
         .filter(isText)
         .flatMap((leaf) => [...linesOf(leaf, piece, Math.max(leaf.start, piece.start), Math.min(leaf.end, piece.end))])
     })
-    .filter(({ rect, text }) => rect.width > 0 || text === '\n')
+    .filter(({ rect, text }) => rect.width > 0 || !text.trim())
   const last = parts.at(-1)
   // A break that ends the text opens a line in which nothing is seen yet.
   if (end === text.length && last?.text === '\n')
@@ -156,8 +146,13 @@ export function lineAt(content: Content, place: IPlace, way: -1 | 0 | 1 = 0): IL
     const part = parts[own]
     const isOther = (other: IPart) => part !== undefined && !isBeside(other, part)
     const found = way === 0 ? part : way > 0 ? parts.slice(own).find(isOther) : parts.slice(0, own).findLast(isOther)
-    if (found) return lineAround(parts, found, text)
-    if (range.start === 0 && range.end === text.length) return null
+    const line = found && lineAround(parts, found, text)
+    const isWhole = range.start === 0 && range.end === text.length
+    // Lines of code can be longer than what was measured.
+    const isCut =
+      (range.start > 0 && line?.parts[0] === parts[0]) ||
+      (range.end < text.length && line?.parts.at(-1) === parts.at(-1))
+    if (isWhole || (line && !isCut)) return line ?? null
   }
 }
 
@@ -194,7 +189,9 @@ export function placeNear(content: Content, offset: number, { x, y }: IPoint, ca
   const distance = ({ rect }: IPart) =>
     1000 * Math.max(rect.top - y, y - rect.bottom, 0) + Math.max(rect.left - x, x - rect.right, 0)
   const part = parts.toSorted((a, b) => distance(a) - distance(b))[0]
-  return part ? placeOn(lineAround(parts, part, content.text), x, content.isRTL) : offset
+  // On a letter the page knows best, also where words that are read to the left stand among others.
+  const isOnLetter = part?.letters && distance(part) === 0 && part.start <= offset && offset <= part.end
+  return part && !isOnLetter ? placeOn(lineAround(parts, part, content.text), x, content.isRTL) : offset
 }
 
 /**

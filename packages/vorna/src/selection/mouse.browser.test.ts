@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
-import { mouse, pointOf } from '../../test/support/mouse'
+import { type IPoint, mouse, pointOf } from '../../test/support/mouse'
 
 afterEach(unmountAll)
 
@@ -116,6 +116,51 @@ it('a drag over nothing but a hidden marker marks nothing', async () => {
   await nextFrame()
   await editor.press('a')
   expect(editor.marked()).toBe('first\n\nx^a|2^ y')
+})
+
+/** Hands are never quite still: the page tells of a movement between press and release. */
+async function clickAt(point: IPoint, count = 1) {
+  for (let click = 1; click <= count; click++) {
+    await mouse('press', point, true, click)
+    await mouse('move', point)
+    await mouse('release', point, false, click)
+  }
+  await nextFrame()
+}
+
+it.each([
+  // What the first click shows brings another word under the mouse.
+  ['|first\n\n[**bold** Zink](https://example.com)', 2, 'first\n\n[**bold** x|](https://example.com)'],
+  // In text that is selected over several blocks.
+  ['fi|rst\n\nseZo|nd', 1, 'first\n\nsex|Zond'],
+  // The parts of a fraction hang from the line above.
+  ['|first\n\nZero\n$\\frac{a}{b}$ one', 1, 'first\n\nx|Zero\n$\\frac{a}{b}$ one'],
+])('a click on a letter means that letter: %j, %i clicks', async (text, clicks, after) => {
+  const editor = mount(text)
+  if (text.includes('$')) await expect.poll(() => editor.vorna.domNode.querySelector('.katex')).not.toBeNull()
+  const { left, top, height } = letterRect(editor, 'Z')
+  await clickAt({ x: left + 1, y: top + height / 2 }, clicks)
+  await editor.press('x')
+  expect(editor.marked()).toBe(after)
+})
+
+it('a click with Shift marks up to a letter of a link', async () => {
+  const editor = mount('a |word and [Zink](https://example.com)')
+  const [{ left, top }, page] = [letterRect(editor, 'Z'), editor.vorna.domNode.getBoundingClientRect()]
+  const position = { x: left - page.left + 1, y: top - page.top + 5 }
+  await userEvent.click(editor.vorna.domNode, { position, modifiers: ['Shift'] })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe('a x|[Zink](https://example.com)')
+})
+
+it('behind a line that wraps the caret belongs to that line', async () => {
+  const editor = mount('|first\n\none two three four five six seven')
+  editor.vorna.domNode.style.width = '200px'
+  const { right, top } = content(editor, 1).getBoundingClientRect()
+  await clickAt({ x: right - 2, y: top + 8 })
+  await editor.press('{Home}x')
+  expect(editor.marked()).toBe('first\n\nx|one two three four five six seven')
 })
 
 it('a triple click on a formula takes its line', async () => {

@@ -1,5 +1,4 @@
 import type { Content } from '../block/base/content'
-import { isFormat } from '../block/base/formatText'
 import { getBlock } from '../block/base/treeNode'
 import type { ISelectionEndpoint } from '../selection/types'
 import type { IRange } from '../types'
@@ -36,28 +35,30 @@ export function attachRepeatedClicks(vorna: Vorna) {
       // The first click on a formula has selected its source.
       if (!selection.isCollapsed) return
     }
-    // Lines of code are the browser's own.
-    if (!place?.block.outMostBlock || (event.detail > 2 && !isFormat(clicked) && findText(event.target) === clicked))
-      return
+    if (!place?.block.outMostBlock) return
     event.preventDefault()
     const partAt: typeof wordAt = event.detail === 2 ? wordAt : lineAt
     const rest = clicked.seenBetween(place.offset, lineAt(clicked, place.offset).end)
-    const isBefore = event.clientX < (getCursorCoords()?.left ?? 0)
+    const { left = 0, top = 0, bottom = Infinity } = getCursorCoords() ?? {}
+    // Where a line wraps the caret shows at the end of the one, and the letter behind it begins the next.
+    const isBefore = event.clientY < top || (event.clientY <= bottom && event.clientX < left)
     const isBehind = event.detail === 2 && isBeside && rest.length === 0
     const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset, isBefore)
     const clickedPart = rangeOf(place.block, first)
-    let marked = clickedPart
-    const show = () => selectInPage(...marked)
+    // Other letters may have come under the mouse since the first click, though it has not moved.
+    const pressed = endpointAt(event)
     const drag = (move: MouseEvent) => {
-      marked = dragged(marked, clickedPart, move, partAt)
-      show()
+      const under = endpointAt(move)
+      if (!under) return
+      const isMoved = under.block !== pressed?.block || under.offset !== pressed.offset
+      selectInPage(...(isMoved ? dragged(clickedPart, under, partAt) : clickedPart))
     }
     const end = (release: MouseEvent) => {
       document.removeEventListener('mousemove', drag)
       // Where the first click met selected text, the browser would still give that up.
       release.preventDefault()
     }
-    show()
+    selectInPage(...clickedPart)
     document.addEventListener('mousemove', drag)
     document.addEventListener('mouseup', end, { once: true })
   })
@@ -69,14 +70,7 @@ const endOf = (block: Content, offset: number): ISelectionEndpoint => ({ block, 
 const rangeOf = (block: Content, { start, end }: IRange): Ends => [endOf(block, start), endOf(block, end)]
 
 /** What was clicked stays selected, whichever way the mouse goes. */
-function dragged(
-  marked: Ends,
-  [start, end]: Ends,
-  move: MouseEvent,
-  partAt: (content: Content, offset: number) => IRange,
-): Ends {
-  const under = endpointAt(move)
-  if (!under) return marked
+function dragged([start, end]: Ends, under: ISelectionEndpoint, partAt: typeof wordAt): Ends {
   const [from, to] = rangeOf(under.block, partAt(under.block, under.offset))
   const isBefore = under.block === start.block ? from.offset < start.offset : comparePaths(under.path, start.path) < 0
   return isBefore ? [end, from] : [start, to]

@@ -156,23 +156,16 @@ export function letterBeside(
   offset: number,
   isForward: boolean,
   by: SeenBy = 'arrows',
-  caret = offset,
 ): ILetter | null {
   const { length } = content.text
   for (let reach = REACH; ; reach *= 8) {
     const start = Math.max(offset - (isForward ? 1 : reach), 0)
     const end = Math.min(offset + (isForward ? reach : 1), length)
-    const seen = content.seenBetween(start, end, caret, by)
+    const seen = content.seenBetween(start, end, offset, by)
     const piece = isForward ? seen.find((each) => each.end > offset) : seen.findLast((each) => each.start < offset)
     if (piece) return letterOf(piece, offset, isForward, by)
     if (isForward ? end === length : start === 0) return null
   }
-}
-
-/** Before the thing in whose source a place lies, if nobody sees that with the caret where it is. */
-export function besideThing(content: Content, offset: number, caret: number): number {
-  const letter = letterBeside(content, offset, true, 'arrows', caret)
-  return letter ? Math.min(letter.start, offset) : offset
 }
 
 function letterOf(piece: ISeen, offset: number, isForward: boolean, by: SeenBy): ILetter {

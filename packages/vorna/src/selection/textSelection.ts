@@ -88,22 +88,6 @@ export class TextSelection {
     }
   }
 
-  /**
-   * Arrows can leave the caret beside a check box, on the edge of a table or at a footnote's link, where there is no
-   * text: it goes on to the next one on its way. So does the end of a selection.
-   */
-  finishExtending(isForward: boolean) {
-    const selection = document.getSelection()
-    const { anchorNode, focusNode } = selection ?? {}
-    if (!selection || !anchorNode || !focusNode || !this.vorna.domNode.contains(focusNode)) return
-    const anchor = readEndpoint({ node: anchorNode, offset: selection.anchorOffset })
-    if (findContentDOM(focusNode) || (!anchor && !selection.isCollapsed)) return
-    const place = this._textBeside(focusNode, selection.focusOffset, isForward)
-    if (!place) return
-    if (anchor) this.setSelection(anchor, place)
-    else place.block.setCursor(place.offset, place.offset, true)
-  }
-
   /** The next text on the way. At an end of the document there is none, and the way ends with the last text on it. */
   private _textBeside(node: Node, offset: number, isForward: boolean): ISelectionEndpoint | null {
     const place = document.createRange()
@@ -216,6 +200,16 @@ export class TextSelection {
     block.setCursor(offset, offset, true)
   }
 
+  /** To the browser a link that is clicked with Shift is no text: it would begin anew there. */
+  private _extendOverLink(event: MouseEvent) {
+    const isLink = isElement(event.target) && event.target.closest('a') !== null
+    const anchor = isLink ? this.getSelection()?.anchor : null
+    const focus = anchor ? endpointAt(event) : null
+    if (!anchor || !focus) return
+    event.preventDefault()
+    selectInPage(anchor, focus)
+  }
+
   /** Brings the page's selection in line with the stored one. */
   private _updateSelection() {
     const selection = document.getSelection()
@@ -300,14 +294,16 @@ export class TextSelection {
         this.setSelection(this._pressed, this._pressed)
         return
       }
-      if (selection && !selection.isSelectionInSameBlock) {
-        const { anchor, focus } = this.meantEnds(selection.anchor, selection.focus)
-        this.setSelection(anchor, focus)
-      }
+      // A press in selected text only gives that up afterwards.
+      if (!selection || selection.isSelectionInSameBlock || this._selection.isAt(selection.anchor, selection.focus))
+        return
+      const { anchor, focus } = this.meantEnds(selection.anchor, selection.focus)
+      this.setSelection(anchor, focus)
     }
     eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
       const { shiftKey } = event
       if (shiftKey) this._beginAtImage(event)
+      if (shiftKey) this._extendOverLink(event)
       this._isSelecting = shiftKey
       this._pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
       this._press = { x: event.clientX, y: event.clientY, scrollTop: findScrollContainer(domNode).scrollTop }

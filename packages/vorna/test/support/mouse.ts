@@ -7,7 +7,12 @@ export interface IPoint {
 }
 
 /** The real mouse at a point of the test's own frame. */
-export async function mouse(step: 'press' | 'move' | 'release', { x, y }: IPoint, isHeld = step !== 'release') {
+export async function mouse(
+  step: 'press' | 'move' | 'release',
+  { x, y }: IPoint,
+  isHeld = step !== 'release',
+  count = 1,
+) {
   // The runner shows the frame somewhere in its page, and scales it.
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight)
   const scale = frame.width / innerWidth
@@ -17,7 +22,7 @@ export async function mouse(step: 'press' | 'move' | 'release', { x, y }: IPoint
     y: frame.y + y * scale,
     button: step === 'move' && !isHeld ? 'none' : 'left',
     buttons: isHeld ? 1 : 0,
-    clickCount: 1,
+    clickCount: count,
   })
   await nextFrame()
 }

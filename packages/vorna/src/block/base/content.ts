@@ -3,7 +3,8 @@ import { BRACKET_HASH } from '../../config'
 import type { InlineRenderer } from '../../inlineRenderer'
 import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
-import { getCursorYOffset, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import { stepLine, stepSideways } from '../../selection/caretKeys'
+import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
 import type { ISeen, SeenBy } from '../../selection/seenText'
 import { selectInPage } from '../../selection/textSelection'
@@ -188,9 +189,9 @@ export abstract class Content extends TreeNode {
     return false
   }
 
-  /** Commits a caret that was moved. */
-  follow({ anchor, focus }: { anchor: ICaretOffset; focus: ICaretOffset }, needRender: boolean) {
-    this.setCursor(anchor.offset, focus.offset, needRender)
+  /** Commits a caret that was moved. Only syntax shows at a caret. */
+  follow({ anchor, focus }: { anchor: ICaretOffset; focus: ICaretOffset }, _needRender: boolean) {
+    this.setCursor(anchor.offset, focus.offset)
   }
 
   /** Renders the element from the text. Does nothing before the content is drawn. */
@@ -372,24 +373,10 @@ export abstract class Content extends TreeNode {
     this.scrollPage?.handleFocusFromContent(this)
   }
 
-  /** Carries the caret over the edges of the text; inside it the arrows are the page's. */
+  /** To the line above or below, and over the edges of the text; among its letters the arrows are the page's. */
   arrowHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
-    const cursor = this.getCursor()
-    if (!cursor?.isCollapsed || event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return
-    const { offset } = cursor.start
-    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') {
-      const isForward = (event.key === 'ArrowRight') !== this.isRTL
-      if (offset !== (isForward ? this.text.length : 0)) return
-      event.preventDefault()
-      return this.leave(isForward)
-    }
-
-    const { topOffset, bottomOffset } = getCursorYOffset(this.domNode)
-    const isUp = event.key === 'ArrowUp'
-    if ((isUp ? topOffset : bottomOffset) > 0) return
-    event.preventDefault()
-    this.leaveLines(isUp, offset)
+    if (!stepSideways(this, event)) stepLine(this, event)
   }
 
   /** Up or down, to the next text. */

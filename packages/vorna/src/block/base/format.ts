@@ -4,10 +4,10 @@ import { shownToken } from '../../inlineRenderer/shownToken'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'
-import { goToLineEdge, stepLine, stepSideways } from '../../selection/caretKeys'
+import { goToLineEdge } from '../../selection/caretKeys'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { revealCaret } from '../../selection/revealCaret'
-import { besideThing, type ISeen, type SeenBy, seenIn } from '../../selection/seenText'
+import { type ISeen, type SeenBy, seenIn } from '../../selection/seenText'
 import type {
   ICaretOffset,
   IHighlight,
@@ -309,10 +309,6 @@ export abstract class Format extends Content {
     if (!event.defaultPrevented && !this.isComposed) goToLineEdge(this, event)
   }
 
-  override arrowHandler(event: Event) {
-    if (isKeyboardEvent(event) && !stepSideways(this, event) && !stepLine(this, event)) super.arrowHandler(event)
-  }
-
   /** A table cell holds text alone. */
   override checkInlineUpdate() {
     if (this.isOpenedLine && /^.*\S/.test(this.text)) return closeOpenedLine(this)
@@ -449,6 +445,7 @@ export abstract class Format extends Content {
       const isSeen = this.seenBetween(start, end, this.selection.focus?.offset, 'arrows').length > 0
       const cursor = { anchor: isSeen ? anchor : focus, focus }
       this.follow(cursor, this.checkNeedRender(cursor) || (anchorBlock === this && this.checkNeedRender()))
+      if (start === end) this.selection.column.standAtClick(this, end, event.clientY)
     })
   }
 
@@ -456,10 +453,7 @@ export abstract class Format extends Content {
     const cursor = this.isComposed ? null : this.getCursor()
     if (!cursor) return
     if (!this.selection.isAt(cursor.anchor, cursor.focus)) {
-      const caret = (this.selection.focusBlock === this && this.selection.focus?.offset) || -1
-      const focus = { ...cursor.focus, offset: besideThing(this, cursor.focus.offset, caret) }
-      const moved = { ...cursor, focus, anchor: cursor.isCollapsed ? focus : cursor.anchor }
-      this.follow(moved, this.checkNeedRender(moved) || this.checkNeedRender())
+      this.follow(cursor, this.checkNeedRender(cursor) || this.checkNeedRender())
     } else if (!cursor.isCollapsed) {
       offerFormats(this)
     }

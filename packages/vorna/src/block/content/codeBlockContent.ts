@@ -2,7 +2,6 @@ import { CodeView } from '../../code/codeView'
 import { highlighter } from '../../code/highlighter'
 import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
 import type { LineNumbers } from '../../code/lineNumbers'
-import { stepLine } from '../../selection/caretKeys'
 import { getCursorCoords, getOffsetOfPosition } from '../../selection/dom'
 import type { ISelection } from '../../selection/types'
 import type {
@@ -243,20 +242,6 @@ export class CodeBlockContent extends Content {
   #edit({ text, start, end }: IEditedCode, inputType: string, data: string | null = null) {
     this.markInput(inputType, data)
     this.write(text, start, end)
-  }
-
-  /** The text tells whether there is another line, without a layout. */
-  override arrowHandler(event: Event) {
-    const cursor = this.getCursor()
-    if (!cursor || !isKeyboardEvent(event)) return
-    const { offset } = cursor.start
-    const isInside =
-      event.key === 'ArrowUp'
-        ? offset > 0 && this.text.lastIndexOf('\n', offset - 1) >= 0
-        : event.key === 'ArrowDown' && this.text.includes('\n', offset)
-    if (!isInside) super.arrowHandler(event)
-    // The page knows no column but that of the caret.
-    else if (this.selection.column.hasStrayed) stepLine(this, event)
   }
 
   /** A new line in the place of what is selected. It keeps the indentation. With Shift it leaves the code. */
