@@ -52,11 +52,6 @@ export class CaretColumn {
     return (isBehind && !isCollapsed ? right : left) - this._left
   }
 
-  /** Whether the caret stands beside its column, on a shorter line. */
-  get hasStrayed(): boolean {
-    return this._x !== null && Math.abs(this._here() - this._x) > TOLERANCE
-  }
-
   /** Where a page key, which looks for its line itself, finds the column. */
   reach(content: Content, offset: number): number {
     if (offset < content.text.length) this._x ??= this._here()
@@ -123,7 +118,7 @@ export class CaretColumn {
     if (this._x === null) return null
     // Code stands a little further in, which is no column.
     const from = this._vorna.getSelection()?.focus
-    if (from && startsCode(from) && !this.hasStrayed) this._x = 0
+    if (from && startsCode(from) && Math.abs(this._here() - this._x) <= TOLERANCE) this._x = 0
     content.scrollPage?.reveal(content)
     const line = lineAt(content, { offset: isAbove ? content.text.length : 0 })
     // The marker of an empty heading is not hidden.

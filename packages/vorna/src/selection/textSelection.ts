@@ -285,7 +285,6 @@ export class TextSelection {
   private _listenSelectActions() {
     const { eventCenter, domNode } = this.vorna
     const release = (event: MouseEvent) => {
-      if (event.detail > 1) leaveBreak(event.target)
       this._released = event.detail > 1 ? null : endpointAt(event)
       const selection = this._isSelecting ? this.getSelection() : null
       this._isSelecting = false
@@ -365,23 +364,6 @@ export function endpointAt({
   // Nobody means the marker that is hidden before the words of a heading.
   const isOpen = caret !== undefined && caret < block.wordsOffset
   return { ...found, offset: isOpen ? offset : Math.max(offset, block.wordsOffset) }
-}
-
-/**
- * A triple click takes the break behind the text along, and a double click behind a line takes nothing else: what is
- * typed then would pull up the next block, or go nowhere where that begins with a check box.
- */
-function leaveBreak(released: EventTarget | null) {
-  const selection = document.getSelection()
-  if (!selection?.anchorNode || !selection.focusNode || selection.isCollapsed) return
-  const anchor = readEndpoint({ node: selection.anchorNode, offset: selection.anchorOffset })
-  const under = isElement(released) ? getBlock(findContentDOM(released)) : null
-  const block = under?.isContent() ? under : anchor?.block
-  if (!anchor || !block) return
-  const text = document.createRange()
-  text.selectNodeContents(block.domNode)
-  const isBehind = text.comparePoint(selection.focusNode, selection.focusOffset) > 0
-  if (isBehind) selectInPage(anchor, { block, offset: block.text.length, path: block.path })
 }
 
 function legalPosition(block: Content, offset: number): IPagePosition {
