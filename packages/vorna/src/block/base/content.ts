@@ -572,6 +572,7 @@ export abstract class Content extends TreeNode {
     const { text } = this
     const wrapped = key + text.slice(start.offset, end.offset) + partner
     this.write(text.slice(0, start.offset) + wrapped + text.slice(end.offset), start.offset + 1, end.offset + 1)
+    this.checkInlineUpdate()
     return true
   }
 

@@ -11,6 +11,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '#a', '#a|'],
     ['# |a', '{ArrowLeft}#', '##| a'],
     ['#| a', '{Delete}', '#|a'],
+    ['#|# a|', '(', '#(|# a|)'],
     ['|', '- a', '- a|'],
     ['|', '* a', '* a|'],
     ['|', '+ a', '+ a|'],
