@@ -81,13 +81,13 @@ export class MarkdownToState {
     return markdown === given ? states : giveInSources(states)
   }
 
-  /** The outermost blocks, each with the source up to the next one. */
-  readSources(markdown: string): ISourceBlocks[] {
+  /** The outermost blocks, each with the source up to the next one. What stands in an item is read in its own way. */
+  readSources(markdown: string, isInItem = false): ISourceBlocks[] {
     const text = markdown.replace(/\r\n?/g, '\n')
     const plain = () => plainParagraphs(text).map((state) => ({ states: [state], source: `${sourceOf(state)}\n\n` }))
     if (isUnreadable(text)) return plain()
     try {
-      return this.#outermost(text).map(({ states, source }) => ({ states: giveInSources(states), source }))
+      return this.#outermost(text, isInItem).map(({ states, source }) => ({ states: giveInSources(states), source }))
     } catch (error) {
       if (error instanceof RangeError) return plain()
       throw error
@@ -111,10 +111,10 @@ export class MarkdownToState {
     }
   }
 
-  #outermost(markdown: string): ISourceBlocks[] {
+  #outermost(markdown: string, isInItem = false): ISourceBlocks[] {
     const blocks: ISourceBlocks[] = []
     let lastToken: BlockToken | undefined
-    for (const token of lexBlock(markdown, this.#options)) {
+    for (const token of lexBlock(markdown, { ...this.#options, isInItem })) {
       const state = this.#block(token, 0)
       const last = blocks.at(-1)
       const isSameList = token.type === 'list' && lastToken?.type === 'list' && token.raw === lastToken.raw

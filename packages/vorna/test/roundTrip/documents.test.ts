@@ -56,7 +56,10 @@ test.each(DOCUMENTS)('%s comes back whole', (path) => {
 test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
   const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')
   const reader = new MarkdownToState(GFM)
-  const before = Layout.of(markdown, read(markdown, GFM), { read: (text) => reader.readSources(text), write })
+  const before = Layout.of(markdown, read(markdown, GFM), {
+    read: (text, isInItem) => reader.readSources(text, isInItem),
+    write,
+  })
   expect(before.text.trimEnd()).toBe(markdown.trimEnd())
 
   const [word = ''] = /(?<=^[A-Z][a-z ]+ )[a-z]{4,}(?= [a-z])/m.exec(markdown.slice(markdown.length / 2)) ?? []

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { isEqual } from 'es-toolkit'
 import { expect, test } from 'vitest'
 import { Layout } from '../../src/state/layout/authorsText'
+import type { IDialect } from '../../src/state/layout/parts'
 import { MarkdownToState } from '../../src/state/markdownToState'
 import type { IBlockState, IBulletListState } from '../../src/types'
 import { random } from '../support/random'
@@ -11,7 +12,10 @@ import { choices, randomMarkdown } from './generate'
 
 const states = (markdown: string) => read(markdown, WHOLE_DIALECT)
 const rewrite = (markdown: string) => write(states(markdown))
-const dialect = { read: (markdown: string) => new MarkdownToState(WHOLE_DIALECT).readSources(markdown), write }
+const dialect: IDialect = {
+  read: (markdown, isInItem) => new MarkdownToState(WHOLE_DIALECT).readSources(markdown, isInItem),
+  write,
+}
 const given = (markdown: string) => Layout.of(markdown, states(markdown), dialect)
 
 const meaning = (markdown: string) => JSON.stringify(settled(states(markdown))).replace(/\\n +/g, '\\n')
@@ -112,17 +116,30 @@ test.each([
   ['a quoted heading becomes text', '> # A\n> b\n> # C\n> d\n', '> A\n>\n> b\n> # C\n> d\n'],
   ['text below code becomes code', '*  a\n\n```\nb\n\nc\n```\n\nd\n', '*  a\n\n```\nb\n\nc\n```\n\n```\nd\n```\n'],
   [
-    'an item that loses its text is laid out anew',
+    'an item loses its text',
     '- a\n    - x\n- b\n\t- c\n\t\t- d\n- e\n    - f\n',
-    '- a\n    - x\n- - c\n\t- d\n- e\n    - f\n',
+    '- a\n    - x\n- - c\n\t  - d\n- e\n    - f\n',
   ],
   ['a wide item comes into the one above', '*   a\n*   b\n\n    c\n*   d\n', '*   a\n    *   b\n\n        c\n*   d\n'],
   [
     'a table comes into a nested item',
     '1.  a\n    -   b\n2.  c\n',
-    '1.  a\n    -   b\n\n        | d |\n        | --- |\n        | e |\n2.  c\n',
+    '1.  a\n    -   b\n\n        | d   |\n        | --- |\n        | e   |\n2.  c\n',
   ],
-  ['a list of tabs is laid out anew', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t- c\n\n1.\td\n'],
+  ['an item among lazy lines goes further in', '* a\nlazy\n* b\n* c\nlazy\n', '* a\nlazy\n  * b\n* c\nlazy\n'],
+  ['an indented item is quoted', ' 1.  a\n 2.  b\n     c\n 3.  d\n', ' 1.  a\n 2.  > b\n     > c\n 3.  d\n'],
+  [
+    'an item comes out of a list of tabs with all below it',
+    '3)\ta\n\t*\tb\n\t*\tc\n\t\t+\td\n\t\te\n4)\tf\n',
+    '3)\ta\n4)\tb\n\t*\tc\n\t\t+\td\n\t\te\n5)\tf\n',
+  ],
+  ['a list comes above one that is indented', '# A\n\n  * a\n  * b\n', '# A\n\n  - c\n\n  * a\n  * b\n'],
+  [
+    'code in a wide item gets a line above an empty one',
+    '*   a\n\n    ```\n    b c\n\n    d\n    ```\n*   e\n',
+    '*   a\n\n    ```\n    b\n    c\n\n    d\n    ```\n*   e\n',
+  ],
+  ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
 })

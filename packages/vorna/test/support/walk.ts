@@ -61,20 +61,29 @@ const PASTES = [
   'a\nb',
 ]
 
-/** The texts of a document, each with the blocks that it stands in. */
-const textsIn = (states: readonly IBlockState[], around = ''): string[] =>
+/**
+ * The texts of a document, each with the blocks that it stands in. What an item holds goes with it when it is joined or
+ * cut in two: with `hasItems` the items around a text are told by how they begin.
+ */
+const textsIn = (states: readonly IBlockState[], hasItems = false, around = ''): string[] =>
   states.flatMap((state) => {
-    const place = `${around} ${state.name}`
+    const item = hasItems && state.name.endsWith('list-item') ? textsIn([state])[0] : ''
+    const place = `${around} ${state.name}${item}`
     if ('text' in state) return `${place}\n${state.name === 'code-block' ? state.meta.lang : ''}\n${state.text}`
     return state.name === 'table'
       ? textsIn(state.children.flatMap((row) => row.children)).join('\n')
-      : textsIn(state.children, place)
+      : textsIn(state.children, hasItems, place)
   })
 
-const wordsOf = (line: string) =>
-  line.replace(/^[\s>*+-]*\d+[.)]/, '').replace(/\[[xX]\]|\[\^[^\]]+\]:|[^\p{L}\p{N}]/gu, '')
+const itemsIn = (states: readonly IBlockState[]) => JSON.stringify(states).split('"list-item"').length
 
-/** The lines that are in one text and not in the other. */
+const wordsOf = (line: string) =>
+  line
+    .replaceAll('\\', '')
+    .replace(/^[\s>*+-]*\d+[.)]/, '')
+    .replace(/\[[xX]\]|\[\^[^\]]+\]:|[^\p{L}\p{N}]/gu, '')
+
+/** The lines that are in one text and not in the other, wherever they stand there. */
 function goneLines(before: string, after: string): string[] {
   const lines = [...new Set(`${before}\n${after}`.split('\n'))]
   const signs = new Map(lines.map((line, index) => [line, String.fromCharCode(0x4e00 + index)]))
@@ -84,8 +93,12 @@ function goneLines(before: string, after: string): string[] {
       .map((line) => signs.get(line))
       .join(''),
   )
-  return diff(from, to).flatMap(([kind, some]) =>
-    kind === diff.DELETE ? [...some].map((sign) => lines[sign.charCodeAt(0) - 0x4e00] ?? '') : [],
+  const changes = diff(from, to)
+  const added = new Set(changes.flatMap(([kind, some]) => (kind === diff.INSERT ? [...some] : [])))
+  return changes.flatMap(([kind, some]) =>
+    kind === diff.DELETE
+      ? [...some].filter((sign) => !added.has(sign)).map((sign) => lines[sign.charCodeAt(0) - 0x4e00] ?? '')
+      : [],
   )
 }
 
@@ -204,8 +217,9 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     if (!saysSame(again, state) && !saysSame(again, shown)) fail('The text says something else', text)
 
     // What belongs to the edit, stands beside it, or changes for the writer too.
+    const hasOthers = itemsIn(before) !== itemsIn(state)
+    const { start, end } = sameEnds(textsIn(before, hasOthers), textsIn(state, hasOthers))
     const [old, next] = [textsIn(before), textsIn(state)]
-    const { start, end } = sameEnds(old, next)
     const near = [old, next].flatMap((all) => all.slice(Math.max(0, start - 1), all.length - end + 1))
     const known = [...near.join('\n').split('\n'), ...goneLines(write(before), write(state))]
       .map(wordsOf)

@@ -1,20 +1,23 @@
 /**
- * Each block keeps the lines that its author wrote, with the empty lines before it, and takes them along when it moves.
- * What has changed in the writer's text is carried over to these lines. Then the text is read again: where it says
- * something else, the writer's form stands, first for the changed lines alone.
+ * Each block keeps the lines that its author wrote, with the empty lines before it, and takes them along when it moves,
+ * also out of an item or into one: each list, item and quote lays out what stands in it. Then the text is read again.
+ * Where it says something else, the writer's form stands for the least that mends it.
  */
 
-import { isEqual } from 'es-toolkit'
+import { isEqual, pick } from 'es-toolkit'
 import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
-import { isBlank, isList, isSeparated, isWritable, type ListState } from '../siblings'
-import { around, type Cluster, clustersOf, isRightAt, LONG_LIST } from './check'
+import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { trimStart } from '../trim'
+import { around, type Cluster, clustersOf, isRightAt } from './check'
+import { type ILead, type IMark, leadOf, linesAround } from './containers'
 import type { FormerParts } from './formerParts'
+import { contentOf, insideOf, markIn } from './inside'
 import { editedLines, type ILine, inTabs, linesOf, textOf } from './lines'
-import { pair } from './pairs'
-import { adopt, BLANK, type IDialect, type IPart, itemsIn, linesIn, partsOf, textIn, writtenLines } from './parts'
+import { keyOf, pair } from './pairs'
+import { BLANK, type IDialect, type IInside, type IPart, linesIn, textIn, told, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -23,40 +26,43 @@ export const isContainer = ({ name }: IBlockState) => ['blocks', 'items'].includ
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20
 
-/** What the end of a list was a part of before something came into its middle. */
-function cutFrom(old: readonly IPart[], state: IBlockState): IPart | undefined {
-  const last = isList(state) ? state.children.at(-1) : undefined
-  const list = last && old.find((part) => isList(part.state) && isEqual(part.state.children.at(-1), last))
-  return list && { ...list, gap: undefined }
+/** What some blocks stand in. */
+interface IPlace {
+  /** An item, whose list can be loose. */
+  list?: { isLoose: boolean; mark: IMark; nested: () => IMark | undefined }
+  depth: number
+  /** The list above or below a new one. */
+  beside?: IPart
+  /** With the writer's form for what has changed where the author's does not say the same. */
+  isCareful: boolean
 }
 
-const hasBlank = (state: IBlockState): boolean =>
-  'children' in state &&
-  state.name !== 'table' &&
-  state.children.some((child, index) => (index > 0 && isBlank(child)) || hasBlank(child))
-
-/** Some items of a list, with the numbers that they have there. */
-function itemsOf(list: ListState, start: number, end: number): IBlockState {
-  const children = list.children.slice(start, end)
-  if (list.name !== 'order-list' || list.meta.repeatsNumber) return Object.assign({}, list, { children })
-  return Object.assign({}, list, { children, meta: { ...list.meta, start: list.meta.start + start } })
-}
+type Lines = Pick<IPart, 'lines' | 'inside'>
 
 /** Lays out what has changed among some blocks. */
 export class Arranger {
+  #old: readonly IPart[] = []
+  #next: readonly IBlockState[] = []
+  #gone: IPart[] | undefined
+
   constructor(
     private readonly dialect: IDialect,
     private readonly former?: FormerParts,
   ) {}
 
   arrange(old: readonly IPart[], next: readonly IBlockState[]): IPart[] {
-    const parts = this.#arrange(old, next)
-    for (const cluster of clustersOf(old, parts)) this.#mend(old, parts, cluster)
+    this.#old = old
+    this.#next = next
+    return this.#checked(old, next, { depth: 0, isCareful: false })
+  }
+
+  #checked(old: readonly IPart[], next: readonly IBlockState[], place: IPlace): IPart[] {
+    const parts = this.#arrange(old, next, { ...place, isCareful: false })
+    for (const cluster of clustersOf(old, parts)) this.#mend(old, parts, cluster, place)
     return parts
   }
 
-  /** With `isAnew` the lines that have changed are as the writer has them. */
-  #arrange(old: readonly IPart[], next: readonly IBlockState[], isAnew = false): IPart[] {
+  #arrange(old: readonly IPart[], next: readonly IBlockState[], place: IPlace): IPart[] {
     // A book has ten thousand blocks: only the changed ones and their neighbours are looked at.
     const states = old.map(({ state }) => state)
     const same = sameEnds(states, next)
@@ -70,68 +76,194 @@ export class Arranger {
       const known = pairs[index]
       const above = next[head + index - 1]
       const former = known && (some[known.place]!.own ?? some[known.place]!)
-      const own = known?.isSame ? former! : this.#own(state, former ?? cutFrom(some, state), isAnew)
+      const near = [pairs[index - 1], pairs[index + 1]].map((pair) => pair && some[pair.place])
+      const beside = near.find((part) => part && isList(part.state))
+      const own = known?.isSame ? former! : this.#own(state, former, { ...place, beside })
       const part = own.state === state ? own : { ...own, state }
       if (part.gap || !above) return part
-      return { ...part, gap: isWritable(state) && !isSeparated(above, state, true) ? [] : BLANK }
+      const isApart = !isWritable(state) || isSeparated(above, state, place.list?.isLoose ?? true)
+      return { ...part, gap: isApart ? BLANK : [] }
     })
     return [...old.slice(0, head), ...edited, ...old.slice(old.length - tail)]
   }
 
-  #own(state: IBlockState, before: IPart | undefined, isAnew: boolean): IPart {
-    return (
-      this.former?.find(state) ?? {
-        ...before,
-        state,
-        former: before?.state,
-        lines: (before && this.#edited(before, state, isAnew)) ?? writtenLines(state, this.dialect),
+  #own(state: IBlockState, before: IPart | undefined, place: IPlace): IPart {
+    const known = place.depth === 0 ? this.former?.find(state) : undefined
+    if (known) return known
+    const gone = this.#find((other) => keyOf(other) === keyOf(state) && isEqual(other, state))
+    const { lines, inside } = gone ??
+      this.#lines(state, before, place) ?? { lines: writtenLines(state, this.dialect), inside: undefined }
+    const isTabbed = before && 'children' in state && place.depth === 0
+    return { ...before, state, former: before?.state, inside, lines: isTabbed ? inTabs(lines, before.lines) : lines }
+  }
+
+  /** What stood somewhere in the blocks that have changed, and may have moved. */
+  #find(isIt: (state: IBlockState) => boolean): IPart | undefined {
+    if (!this.#gone) {
+      this.#gone = []
+      this.#collect(this.#old, this.#next)
+    }
+    return this.#gone.find(({ state }) => isIt(state))
+  }
+
+  #collect(old: readonly IPart[], next: readonly IBlockState[]): void {
+    const { start, end } = sameEnds(
+      old.map(({ state }) => state),
+      next,
+    )
+    for (const [index, part] of old.slice(start, old.length - end).entries()) {
+      this.#gone!.push(part)
+      const other = next[start + index]
+      const isOther = !other || !('children' in other) || start + index >= next.length - end
+      this.#collect(insideOf(part, this.dialect)?.parts ?? [], isOther ? [] : other.children)
+    }
+  }
+
+  #lines(state: IBlockState, before: IPart | undefined, place: IPlace): Lines | null {
+    if (this.dialect.ownsLists && isContainer(state)) return null
+    if (isList(state)) return this.#list(state, before, place)
+    const isLike = before?.state.name === state.name
+    if (isContainer(state)) return this.#container(state, isLike ? before : undefined, place)
+    if (!isLike) return null
+    if (before.state.name === 'table' && state.name === 'table') {
+      const lines = editedTable(before.lines, before.state, state)
+      return lines && { lines }
+    }
+    if (place.isCareful) return null
+    const [old, next] = [before.state, state].map((state) => textOf(writtenLines(state, this.dialect)))
+    return { lines: editedLines(before.lines, old!, next!) }
+  }
+
+  #container(
+    state: IBlockState,
+    before: IPart | undefined,
+    place: IPlace,
+    lead?: ILead,
+    list?: IPlace['list'],
+  ): Lines | null {
+    if (!('children' in state)) return null
+    const inside = before && insideOf(before, this.dialect)
+    if (before && !inside) return null
+    const { parts, head = [], tail = [], lead: own }: IInside = inside ?? { parts: [] }
+    const inner: IPlace = { list, depth: place.depth + 1, isCareful: place.isCareful }
+    const children = contentOf(state)
+    const next = place.isCareful ? this.#checked(parts, children, inner) : this.#arrange(parts, children, inner)
+    const [first] = next
+    if (first && list) next[0] = outdented(first)
+    const isNote = state.name === 'footnote'
+    const usual = isNote ? { first: `[^${state.meta.identifier}]: `, rest: '    ' } : { first: '> ', rest: '> ' }
+    const isSameNote =
+      !isNote || (before?.state.name === 'footnote' && before.state.meta.identifier === state.meta.identifier)
+    const marks = lead ?? (isSameNote ? own : undefined) ?? usual
+    return {
+      lines: linesAround([...head, ...linesIn(next), ...tail], marks),
+      inside: { parts: next, head, tail, lead: marks },
+    }
+  }
+
+  #list(state: ListState, before: IPart | undefined, place: IPlace): Lines | null {
+    const old = before && isList(before.state) ? before.state : undefined
+    const items = (old && insideOf(before!, this.dialect)?.parts) ?? []
+    if (old && items.length === 0) return null
+    const pairs = pair(
+      items.map(({ state }) => state),
+      state.children,
+    )
+    const nested = () => {
+      const holder = items.find(({ state }) => 'children' in state && state.children.some(isList))
+      const list = holder && insideOf(holder, this.dialect)?.parts.find(({ state }) => isList(state))
+      return markIn(list)
+    }
+    const usual = markIn(items[0] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
+    const isSpacing = old?.meta.loose !== state.meta.loose && isEqual(old?.children, state.children)
+    const parts = state.children.map((item, index): IPart => {
+      const known = pairs[index]
+      const source = known ? items[known.place] : this.#findItem(item)
+      const before = old && known ? markerFor(old, known.place) : ''
+      const marker = markerFor(state, index)
+      if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
+      const own = markIn(source)
+      const wasAt = source?.lines[0]?.leads?.length ?? 0
+      const spaces = [usual?.space, own?.space, place.list?.mark.space]
+      if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
+      const mark: IMark = {
+        indent: (known ? own?.indent : (usual?.indent ?? (wasAt === place.depth ? own?.indent : ''))) ?? '',
+        marker: movedNumber(marker, before, own?.marker),
+        space: spaces.find(Boolean) || ' ',
       }
+      const [first] = contentOf(item)
+      if (first?.name === 'code-block' && first.meta.type === 'indented') mark.space = ' '
+      const list = { isLoose: state.meta.loose, mark, nested }
+      const lines = this.#container(item, source, place, leadOf(mark), list)
+      return { state: item, gap: known && source?.gap, ...(lines ?? { lines: this.#writtenItem(state, item, mark) }) }
+    })
+    const usualGap = state.meta.loose ? BLANK : []
+    const spaced = parts.map((part, index) => {
+      if (part.gap && !isSpacing) return part
+      const near = isSpacing ? undefined : (parts.slice(index).find(({ gap }) => gap) ?? parts[index - 1])
+      return { ...part, gap: near?.gap ?? usualGap }
+    })
+    return { lines: linesIn(spaced), inside: { parts: spaced } }
+  }
+
+  #findItem(item: IBlockState): IPart | undefined {
+    const isItem = ({ name }: IBlockState) => name === 'list-item' || name === 'task-list-item'
+    const first = (state: IBlockState) => ('children' in state ? keyOf(told(state.children)[0]) : '')
+    return (
+      this.#find((other) => isItem(other) && isEqual(other, item)) ??
+      this.#find((other) => isItem(other) && first(other) !== '' && first(other) === first(item))
     )
   }
 
+  #writtenItem(list: ListState, item: ItemState, mark: IMark): ILine[] {
+    const meta = list.name === 'order-list' ? { ...list.meta, start: Number.parseInt(mark.marker, 10) } : list.meta
+    const state = Object.assign({}, list, { children: [item], meta })
+    return writtenLines(state, this.dialect).map(({ text }) => ({ text: text && mark.indent + text }))
+  }
+
   /** Where the text says something else, the writer's form stands for the least that mends it. */
-  #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster): void {
+  #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster, place: IPlace): void {
     const { read, write } = this.dialect
-    const isRight = () => isRightAt(parts, cluster, this.dialect)
+    const isInItem = place.list !== undefined
+    const isRight = () => isRightAt(parts, cluster, this.dialect, isInItem)
     if (isRight()) return
     const [first, last] = around(parts, cluster)
     const some = parts.slice(first, last)
     const states = some.map(({ state }) => state)
     const text = write(states)
-    const written = adopt(partsOf(linesOf(text), this.dialect).parts, states)
     const next = parts.map(({ state }) => state)
-    const anew = this.#arrange(old, next, true).slice(first, last)
-    const forms = some.map((part, index) => this.#formsOf(part, anew[index]!.lines, written?.[index]?.lines))
-    // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
-    const statesOf = (text: string) => read(first > 0 ? `\n${text}` : text).flatMap(({ states }) => states)
-    const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
-    for (const isFine of [isRight, isAsWritten]) {
-      for (const [start, end] of [cluster, [first, last] as const]) {
-        let most = 0
-        const take = (form: number) => {
-          for (const [index, all] of forms.entries())
-            parts[first + index] = all[start <= first + index && first + index < end ? form : 0]!
-          return isFine()
-        }
-        while (most < forms[0]!.length && !take(most)) most += 1
-        if (most === forms[0]!.length) continue
-        for (let index = start; index < end && end - start > 1 && end - start <= MOST_TRIED; index++) {
-          const form = forms[index - first]!
-          form.slice(0, most + 1).some((part) => {
-            parts[index] = part
-            return isFine()
-          })
-        }
-        return
+    const anew = this.#arrange(old, next, { ...place, isCareful: true }).slice(first, last)
+    const forms = some.map((part, index) => this.#formsOf(part, pick(anew[index]!, ['lines', 'inside'])))
+    const settle = ([start, end]: Cluster, isFine: () => boolean): boolean => {
+      const take = (form: number) => {
+        for (const [index, all] of forms.entries())
+          parts[first + index] = all[start <= first + index && first + index < end ? form : 0]!
+        return isFine()
       }
+      const most = forms[0]!.findIndex((_, form) => take(form))
+      for (let index = start; most > 0 && index < end && end - start > 1 && end - start <= MOST_TRIED; index++) {
+        forms[index - first]!.slice(0, most + 1).some((part) => {
+          parts[index] = part
+          return isFine()
+        })
+      }
+      return most >= 0
     }
+    // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
+    const statesOf = (text: string) =>
+      read(first > 0 || place.depth > 0 ? `\n${text}` : text, isInItem).flatMap(({ states }) => states)
+    const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
+    for (const isFine of [isRight, isAsWritten])
+      for (const some of [cluster, [first, last] as const]) if (settle(some, isFine)) return
+    settle([first, last], () => true)
+    for (let index = cluster[0]; index < cluster[1]; index++) parts[index] = forms[index - first]!.at(-1)!
   }
 
   /**
    * A block as its author wrote it and with an empty line above it, then with ever more of what has changed in it as the
    * writer writes it. Last, in a form that is taken for no other block, whatever stands above.
    */
-  #formsOf(part: IPart, anew: readonly ILine[], written?: readonly ILine[]): IPart[] {
+  #formsOf(part: IPart, anew: Lines): IPart[] {
     const former = part.own ?? part
     // What says something else by itself is nothing to come back to.
     const isOwn = saysSame(
@@ -140,63 +272,56 @@ export class Arranger {
     )
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
-    const lines = written ?? writtenLines(part.state, this.dialect)
-    const text = this.#unmistakable(part.state, lines)
+    const written = { lines: this.#unmistakable(part.state), inside: undefined, own }
     return [
       part,
       { ...part, gap, own },
-      { ...part, lines: anew, gap, own },
-      { ...part, lines, own },
-      { ...part, lines, gap, own },
-      { ...part, lines: text, gap, own },
+      { ...part, ...anew, own },
+      { ...part, ...anew, gap, own },
+      { ...part, ...written },
+      { ...part, ...written, gap },
     ]
   }
 
   /**
    * Dollars begin a formula wherever others follow, and a bracket in a line with a backslash at its end an address. An
-   * indent can make code a part of the list above.
+   * indent can make a block a part of the list above.
    */
-  #unmistakable(state: IBlockState, lines: readonly ILine[]): readonly ILine[] {
-    if (state.name === 'paragraph')
-      return linesOf(plainText(textOf(lines), (text) => !/^ {0,3}(?:\$|\[.*\\$)/m.test(text)))
-    if (state.name !== 'code-block') return lines
-    return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
+  #unmistakable(state: IBlockState): readonly ILine[] {
+    if (state.name === 'code-block')
+      return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
+    if (state.name !== 'paragraph') return writtenLines(state, this.dialect)
+    const text = textOf(writtenLines({ ...state, text: trimStart(state.text) }, this.dialect))
+    return linesOf(plainText(text, (text) => !/^ {0,3}(?:\$|\[.*\\$)/m.test(text)))
   }
+}
 
-  #edited({ state: old, lines }: IPart, state: IBlockState, isAnew: boolean): readonly ILine[] | null {
-    if (this.dialect.ownsLists && isContainer(state)) return null
-    if (isList(old) ? !isList(state) : old.name !== state.name) return null
-    if (old.name === 'table' && state.name === 'table' && !isAnew) return editedTable(lines, old, state)
-    // An empty paragraph has no lines yet: only its words will tell that the list is loose.
-    if (hasBlank(state) && saysSame([old], [state])) return lines
-    const edited = this.#inLongList(old, lines, state, isAnew) ?? this.#carried(old, lines, state, isAnew)
-    return 'children' in state ? inTabs(edited, lines) : edited
-  }
+/** As the writer has it. */
+function markerFor(list: ListState, index: number): string {
+  if (list.name !== 'order-list') return list.meta.marker
+  return `${list.meta.start + (list.meta.repeatsNumber ? 0 : index)}${list.meta.delimiter}`
+}
 
-  #carried(old: IBlockState, lines: readonly ILine[], state: IBlockState, isAnew: boolean): readonly ILine[] {
-    return editedLines(lines, this.#linesFor(old), this.#linesFor(state), isAnew)
-  }
+/** Numbers may have a sense of their own: those behind a new item move on from there. */
+function movedNumber(marker: string, before: string, own = ''): string {
+  const [number, old, there] = [marker, before, own].map((text) => Number.parseInt(text, 10)) as [
+    number,
+    number,
+    number,
+  ]
+  const moved = there + number - old
+  return moved >= 0 ? `${moved}${marker.at(-1)}` : marker
+}
 
-  /** Of a long list what has changed, with its neighbours. Null when that is all of it. */
-  #inLongList(old: IBlockState, lines: readonly ILine[], state: IBlockState, isAnew: boolean) {
-    if (!isList(old) || !isList(state) || old.children.length < LONG_LIST || !isEqual(old.meta, state.meta)) return null
-    const items = itemsIn(lines)
-    const same = sameEnds<IBlockState>(old.children, state.children)
-    const start = Math.max(0, same.start - 1)
-    // What follows a new item has another number.
-    const isMoved = state.name === 'order-list' && old.children.length !== state.children.length
-    const end = isMoved ? 0 : Math.max(0, same.end - 1)
-    if (items.length !== old.children.length || start + end === 0) return null
-    const [before, after] = [old, state].map((list) => itemsOf(list, start, list.children.length - end))
-    const edited = this.#carried(before!, linesIn(items.slice(start, items.length - end)), after!, isAnew)
-    const [head, tail] = [items.slice(0, start), end > 0 ? items.slice(-end) : []]
-    return linesIn([...head, { gap: items[start]!.gap, lines: edited }, ...tail])
-  }
-
-  /** As the writer has it, but without the widths of columns, which would change with each letter. */
-  #linesFor(state: IBlockState): string[] {
-    return writtenLines(state, this.dialect).map(({ text }) =>
-      /^(?:[ >]|[-+*] |\d+[.)] )*\|.*\|$/.test(text) ? text.replace(/(?<=[^ >]) +(?= \|)|-+(?=-{3})/g, '') : text,
-    )
+/** Behind a marker spaces would move all that belongs to the item. */
+function outdented(part: IPart): IPart {
+  const { state, lines } = part
+  const [indent = ''] =
+    (isList(state) || state.name === 'paragraph') && lines[0] ? (/^ */.exec(lines[0].text) ?? []) : []
+  if (!indent) return part
+  const isIn = (line: ILine, index: number) => (index === 0 || isList(state)) && line.text.startsWith(indent)
+  return {
+    ...part,
+    lines: lines.map((line, index) => (isIn(line, index) ? { ...line, text: line.text.slice(indent.length) } : line)),
   }
 }

@@ -3,7 +3,8 @@
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
-import { type IDialect, type IPart, itemsIn, linesIn, textIn } from './parts'
+import { itemsIn } from './containers'
+import { type IDialect, type IPart, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -44,7 +45,7 @@ export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster 
   return [first, last]
 }
 
-export const LONG_LIST = 40
+const LONG_LIST = 40
 
 /** Of a long list the ends and what has changed, each with its neighbours: the others read as they did. */
 function abridge(part: IPart): IPart {
@@ -62,12 +63,12 @@ function abridge(part: IPart): IPart {
   }
 }
 
-export function isRightAt(parts: readonly IPart[], cluster: Cluster, { read }: IDialect): boolean {
+export function isRightAt(parts: readonly IPart[], cluster: Cluster, { read }: IDialect, isInItem = false): boolean {
   const [start, end] = around(parts, cluster)
   const some = parts.slice(start, end).map(abridge)
   const text = `${start > 0 ? '\n' : ''}${textIn(some)}\n`
   return saysSame(
-    read(text).flatMap(({ states }) => states),
+    read(text, isInItem).flatMap(({ states }) => states),
     some.map(({ state }) => state),
   )
 }

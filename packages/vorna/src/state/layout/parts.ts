@@ -2,13 +2,14 @@
 import type { IBlockState } from '../../types'
 import type { ISourceBlocks } from '../markdownToState'
 import { isBlank, isList } from '../siblings'
-import { columnsIn, widthOf } from './columns'
+import { type ILead, itemsIn } from './containers'
 import { type ILine, isBlankLine, linesOf, textOf } from './lines'
 import { isSameBlock } from './sameBlocks'
 
 /** How a text is read and written. */
 export interface IDialect {
-  read(markdown: string): readonly ISourceBlocks[]
+  /** What stands in an item is read in its own way. */
+  read(markdown: string, isInItem?: boolean): readonly ISourceBlocks[]
   write(states: readonly IBlockState[]): string
   /** The document with what its comments hide, where they go over several blocks. */
   hide?(states: readonly IBlockState[]): readonly IBlockState[]
@@ -26,9 +27,17 @@ export interface IPart {
   readonly former?: IBlockState
   /** As its author wrote it, where something around it asks for another form. */
   readonly own?: IPart
+  /** What stands in it, if that is known. */
+  readonly inside?: IInside
 }
 
-export type IItemLines = Required<Pick<IPart, 'gap' | 'lines'>>
+/** The content of a list, an item, a quote or a note, with the empty lines around it. */
+export interface IInside {
+  readonly parts: readonly IPart[]
+  readonly head?: readonly ILine[]
+  readonly tail?: readonly ILine[]
+  readonly lead?: ILead
+}
 
 export const BLANK: readonly ILine[] = [{ text: '' }]
 
@@ -42,11 +51,13 @@ export function partsOf(
   lines: readonly ILine[],
   { read }: IDialect,
   known?: readonly ISourceBlocks[] | null,
+  isInItem = false,
 ): { parts: IPart[]; tail: readonly ILine[] } {
   const starts: number[] = []
   const blocks: Array<readonly IBlockState[]> = []
   let line = 0
-  for (const { states, source } of known ?? read(lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`)) {
+  const text = lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`
+  for (const { states, source } of known ?? read(text, isInItem)) {
     if (states.length > 0) {
       starts.push(line + breaksIn(source, source.search(/[^ \t\n]|$/)))
       blocks.push(states)
@@ -69,27 +80,6 @@ function breaksIn(text: string, end = text.length): number {
   let count = 0
   for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) count += 1
   return count
-}
-
-/** A list's lines by item. */
-export function itemsIn(lines: readonly ILine[]): IItemLines[] {
-  const items: Array<{ gap: ILine[]; lines: ILine[] }> = []
-  let width = Number.POSITIVE_INFINITY
-  let gap: ILine[] = []
-  for (const line of lines) {
-    if (isBlankLine(line)) {
-      gap.push(line)
-      continue
-    }
-    const [space = ''] = /^[ \t]*/.exec(line.text) ?? []
-    const [, text] = widthOf(space) < width ? columnsIn(line.text) : []
-    if (text) {
-      items.push({ gap, lines: [line] })
-      width = widthOf(text.start)
-    } else items.at(-1)?.lines.push(...gap, line)
-    gap = []
-  }
-  return items
 }
 
 /** Tasks and other items in one list are several lists. */

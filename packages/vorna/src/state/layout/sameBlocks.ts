@@ -61,10 +61,16 @@ const levelOfEmpty = (state: IBlockState) =>
 /** Before what would begin another block. */
 const ESCAPED = /(?<=^(?:\d{1,9})?)\\(?=[!-/:-@[-`{-~])/gm
 
-/** Hanging indents say nothing, and all marks make the same break. */
+/** Hanging indents say nothing, nor does the width of a tab, and all marks make the same break. */
 function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string {
   if (name === 'thematic-break') return ''
-  if (name === 'paragraph' || name === 'setext-heading') return trim(text.replace(/^[ \t]+/gm, '').replace(ESCAPED, ''))
+  if (name === 'paragraph' || name === 'setext-heading')
+    return trim(
+      text
+        .replace(/^[ \t]+/gm, '')
+        .replace(/^(\S+)[ \t]+(?=\S)/gm, '$1 ')
+        .replace(ESCAPED, ''),
+    )
   if (name === 'atx-heading') return trim(text.replace(/^\s*#+|\s#+\s*$/g, ''))
   // The file cannot tell a bar from an escaped one, and nobody sees a difference.
   if (name === 'table.cell') return trim(text.replaceAll('\\|', '|'))

@@ -93,19 +93,6 @@ function inColumns(own: readonly ILine[], sources: readonly number[], written: r
   return lines.every((line) => line !== null) ? lines : null
 }
 
-const ROW = /^\|.*\|$/
-
-/** The same for a row by itself, wherever it stands. Null for other lines, too. */
-export function editedRow(own: string, before: string, after: string): string | null {
-  if (!ROW.test(before) || !ROW.test(after) || !own.includes('|')) return null
-  const [old, next] = [before, after].map((row) => cellsOf(row).map(isRule(row) ? alignOf : String)) as [
-    string[],
-    string[],
-  ]
-  if (old.length === next.length) return inCellsOf(own, before, after, isTight(own))
-  return inColumns([{ text: own }], sourcesOf(old, next), [after])?.[0]?.text ?? null
-}
-
 /** A row after an edit: `given` with what the writer has changed since `before`. Null when there are other columns. */
 function inCellsOf(given: string, before: string, written: string, isTight: boolean): string | null {
   const usual = cellsOf(before)

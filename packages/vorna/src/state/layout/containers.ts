@@ -1,0 +1,132 @@
+/** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
+import type { IBlockState } from '../../types'
+import { BLOCK_LIKE } from '../dialect/sourceText'
+import { type ILine, isBlankLine, widthOf } from './lines'
+
+/** How an item begins. */
+export interface IMark {
+  indent: string
+  marker: string
+  /** What stands between the marker and the text; nothing where there is none. */
+  space: string
+}
+
+/** What stands before the first line of a container's content, and before the others. */
+export interface ILead {
+  first: string
+  rest: string
+}
+
+const ITEM = /^([ \t]*)([-+*]|\d{1,9}[.)])(?:([ \t]+)(?=[^ \t])|[ \t]*$)/
+const QUOTE = /^[ \t]*> ?/
+const NOTE = /^[ \t]*\[\^[^\]]+\]:[ \t]*/
+
+/** Where a line begins on the page: tabs reach to every fourth column of it. */
+const columnOf = ({ leads = [] }: ILine) => leads.reduceRight((start, { own }) => start + widthOf(own, start), 0)
+
+export function markOf(line: ILine): IMark | null {
+  const [start, indent = '', marker = '', space = ''] = ITEM.exec(line.text) ?? []
+  if (start === undefined) return null
+  // Further in stands code.
+  const isCode = widthOf(space, columnOf(line) + widthOf(indent + marker)) > 4
+  return { indent, marker, space: isCode ? ' ' : space }
+}
+
+export function leadOf({ indent, marker, space }: IMark, start = 0): ILead {
+  const first = indent + marker + (space || ' ')
+  return { first, rest: ' '.repeat(widthOf(first, start)) }
+}
+
+/** That of a container as it stands there. */
+export function ownLead(state: IBlockState, line: ILine): ILead | null {
+  if (state.name === 'block-quote') {
+    const [first = '> '] = QUOTE.exec(line.text) ?? []
+    return { first, rest: first }
+  }
+  if (state.name === 'footnote') return { first: NOTE.exec(line.text)?.[0] ?? '', rest: '    ' }
+  const mark = markOf(line)
+  return mark && leadOf(mark, columnOf(line))
+}
+
+/** The indent of a line up to a width. A tab that reaches further is parted. */
+function cut(line: ILine, width: number): [lead: string, text: string] {
+  const start = columnOf(line)
+  let lead = ''
+  for (const sign of line.text) {
+    if (widthOf(lead, start) >= width || !' \t'.includes(sign)) break
+    lead += sign
+  }
+  const text = line.text.slice(lead.length)
+  const surplus = widthOf(lead, start) - width
+  if (surplus <= 0) return [lead, text]
+  return [lead.slice(0, -1) + ' '.repeat(width - widthOf(lead.slice(0, -1), start)), ' '.repeat(surplus) + text]
+}
+
+/** Tabs that would have another width at the start of a line. */
+function withoutTabs(text: string, start: number): string {
+  if (start % 4 === 0) return text
+  const [indent = ''] = /^[ \t]*(?:(?:[-+*>]|\d{1,9}[.)])[ \t]+)*/.exec(text) ?? []
+  let spaces = ''
+  for (const sign of indent) spaces += sign === '\t' ? ' '.repeat(widthOf(sign, start + spaces.length)) : sign
+  return spaces + text.slice(indent.length)
+}
+
+/** The lines of a container without what marks them as its own. */
+export function linesInside(state: IBlockState, lines: readonly ILine[], lead: ILead, hasTabs: boolean): ILine[] {
+  return lines.map((line, index) => {
+    let [own, text, isLazy] = ['', '', false]
+    if (index === 0) [own, text] = [lead.first.slice(0, line.text.length), line.text.slice(lead.first.length)]
+    else if (state.name === 'block-quote') {
+      own = QUOTE.exec(line.text)?.[0] ?? ''
+      text = line.text.slice(own.length)
+      isLazy = !own
+    } else {
+      ;[own, text] = cut(line, lead.rest.length)
+      isLazy = widthOf(own, columnOf(line)) < lead.rest.length
+    }
+    // Whatever it looks like, it goes on with the text above.
+    if (isLazy && BLOCK_LIKE.test(text)) text = `    ${text}`
+    const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text }
+    const leads = [from, ...(line.leads ?? [])]
+    if (!hasTabs) from.text = withoutTabs(text, columnOf({ text, leads }))
+    return { text: from.text, leads }
+  })
+}
+
+/** The same the other way round. What has not changed is as it was. */
+export function linesAround(inner: readonly ILine[], { first, rest }: ILead): ILine[] {
+  return (inner.length > 0 ? inner : [{ text: '' }]).map(({ text, leads }: ILine, index) => {
+    const usual = index === 0 ? first : rest
+    const [from, ...others] = leads ?? []
+    // An empty line does not tell how others begin.
+    const isThere = from?.usual === usual && (from.text !== '' || text === '')
+    if (isThere && from.text === text) return { text: from.whole, leads: others }
+    const lead = isThere ? from.own : usual
+    // The first space behind the mark of a quote belongs to it.
+    const space = lead.endsWith('>') && /^[ \t]/.test(text) ? ' ' : ''
+    return { text: text ? lead + space + text : lead.trimEnd(), leads: others }
+  })
+}
+
+/** A list's lines by item. */
+export function itemsIn(lines: readonly ILine[]): Array<{ gap: ILine[]; lines: ILine[] }> {
+  const items: Array<{ gap: ILine[]; lines: ILine[] }> = []
+  let width = Number.POSITIVE_INFINITY
+  let gap: ILine[] = []
+  for (const line of lines) {
+    if (isBlankLine(line)) {
+      gap.push(line)
+      continue
+    }
+    const [, indent = '', marker = '', space = ' '] = ITEM.exec(line.text) ?? []
+    const [first] = items
+    const isLike = !first || marker.at(-1) === markOf(first.lines[0]!)?.marker.at(-1)
+    if (marker && isLike && widthOf(indent) < width) {
+      items.push({ gap, lines: [line] })
+      const text = widthOf(indent + marker + space)
+      width = text - widthOf(indent + marker) > 4 ? widthOf(indent + marker) + 1 : text
+    } else items.at(-1)?.lines.push(...gap, line)
+    gap = []
+  }
+  return items
+}
