@@ -105,6 +105,7 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[tight([tight([a]), b])], '- - a\n\n  b\n', 4],
   [[tight([a]), code('x', '', 'indented')], '- a\n\n```\nx\n```\n'],
   [[footnote(a), code('x', '', 'indented')], '[^1]: a\n\n```\nx\n```\n'],
+  [[{ name: 'html-block', text: '    <table>' }, a], '<table>\n\na\n'],
   [[a, code('x\n', '', 'indented')], 'a\n\n```\nx\n\n```\n'],
   [[a, code('x\n\ny', '', 'indented')], 'a\n\n    x\n    \n    y\n'],
   [[paragraph('[a]: /b'), paragraph('[c]: /d'), a], '[a]: /b\n[c]: /d\n\na\n'],

@@ -193,7 +193,8 @@ export class ExportMarkdown {
         return words ? `${plainText(words, isRead)}\n${underline}` : atxHeading('', state.meta.level)
       }
       case 'html-block':
-        return state.text
+        // An indent that somebody types would make code of it.
+        return trimStart(state.text)
       case 'code-block': {
         const { type, lang, fenceLength } = state.meta
         return type === 'indented' && this.#canIndentCode(state.text, before)
