@@ -12,10 +12,7 @@ export function mendFormats(body: HTMLElement) {
     if (outer && looksOf(outer) === looksOf(element)) replaceWithAll(element, element.childNodes)
   }
   for (const element of body.querySelectorAll<HTMLElement>(`${MARKED}, code, span[style]`)) joinNext(element)
-  for (const element of [...body.querySelectorAll<HTMLElement>(`${MARKED}, span[style]`)].reverse()) {
-    freeBreaks(element)
-    freeEdges(element)
-  }
+  for (const element of [...body.querySelectorAll<HTMLElement>(`${MARKED}, span[style]`)].reverse()) freeBreaks(element)
 }
 
 const isEdge = (node: ChildNode | null): node is ChildNode =>
@@ -53,24 +50,5 @@ function joinNext(element: HTMLElement) {
     appendAll(element, next.childNodes)
     next.remove()
     next = element.nextSibling
-  }
-}
-
-/** Letters of scripts with spaces: beside them a mark cannot begin or end with a sign. */
-const LETTER = /[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{N}]/u
-
-/** "**Note:**this" shows its asterisks, "**Note**:this" does not. */
-function freeEdges(element: HTMLElement) {
-  const { previousSibling, nextSibling, firstChild, lastChild } = element
-  const [before, after] = [previousSibling?.textContent?.at(-1), nextSibling?.textContent?.at(0)]
-  if (after && LETTER.test(after) && lastChild instanceof Text) {
-    const [signs = ''] = /[\p{P}\p{S}]*$/u.exec(lastChild.data) ?? []
-    lastChild.data = lastChild.data.slice(0, lastChild.data.length - signs.length)
-    element.after(signs)
-  }
-  if (before && LETTER.test(before) && firstChild instanceof Text) {
-    const [signs = ''] = /^[\p{P}\p{S}]*/u.exec(firstChild.data) ?? []
-    firstChild.data = firstChild.data.slice(signs.length)
-    element.before(signs)
   }
 }

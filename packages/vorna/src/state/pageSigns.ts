@@ -12,6 +12,7 @@ import type { IInlineToken } from '../types'
 const MARK = '\ufdd0'
 const WRITTEN = '\ufdd1'
 const FORMAT = '\ufdd2'
+const IS_MARKED = /[\ufdd0\ufdd2]/
 
 /** Signs within a text, and those that begin or end a line. */
 const SIGNS =
@@ -37,10 +38,11 @@ export function escapeBrackets(text: string): string {
 
 /** In a cell no sign begins a block. */
 export function settleSigns(markdown: string, { isCell = false } = {}): string {
+  if (!IS_MARKED.test(markdown)) return markdown
   if (isCell) return settleText(markdown)
   return markdown
     .split(/(\n(?=[ \t]*(?:\n|[-*+][ \t]|\d{1,9}[.)][ \t])))/)
-    .map((part) => settleText(settleLines(part)))
+    .map((part) => (IS_MARKED.test(part) ? settleText(settleLines(part)) : part))
     .join('')
 }
 

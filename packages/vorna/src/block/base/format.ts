@@ -288,11 +288,12 @@ export abstract class Format extends Content {
   }
 
   /** Bold words go on behind the blank that has ended them, or lose it again. */
-  private _goOn(isDeletion = false): boolean {
+  private _goOn(key = ''): boolean {
     const goneOn = this._goneOn
     if (!goneOn) return false
     const { text, offset } = withTyped(goneOn)
-    if (isDeletion && /[*_~]/.test(text.charAt(offset - 1))) return false
+    const deleted = key === 'Backspace' ? text.charAt(offset - 1) : key === 'Delete' ? text.charAt(offset) : ''
+    if (/[*_~<>]/.test(deleted)) return false
     this._typedOn = goneOn
     this.write(text, offset)
     return true
@@ -303,7 +304,7 @@ export abstract class Format extends Content {
     const isDeletion = event.key === 'Backspace' || event.key === 'Delete'
     // An input method begins where the caret is.
     const isByWord = event.ctrlKey || event.altKey || event.metaKey
-    if (/^(?:Process|Dead)$/.test(event.key) || (event.key === 'Backspace' && !isByWord)) this._goOn(isDeletion)
+    if (/^(?:Process|Dead)$/.test(event.key) || (isDeletion && !isByWord)) this._goOn(event.key)
     if (isDeletion && !this.isComposed && aimDeletion(this, event)) return
     super.keydownHandler(event)
     if (!event.defaultPrevented && !this.isComposed) goToLineEdge(this, event)

@@ -90,11 +90,13 @@ test.each([
   ['a **foo b|** c', '{Backspace}{End}', 'a **foo**  c|'],
   ['a **foo b|** c', '{Backspace}{Backspace}d', 'a **food|** c'],
   ['a **|foo bar** b', '{Delete}{Delete}{Delete}{End}', 'a  **bar** b|'],
+  ['a **|foo bar** b', '{Delete}{Delete}{Delete}{Delete}{Delete}', 'a **|ar** b'],
   ['a **f|** b', '{Backspace}{End}', 'a  b|'],
   ['a **f|** b', '{Backspace}c', 'a **c|** b'],
   ['a _foo-|_ b', ' {Control>}{Backspace}{/Control}', 'a _foo|_ b'],
   // Only this editor reads the first ones.
   ['a *b €|*中', '{Backspace}', 'a *b* |中'],
+  ['a *b ~~c~~|* d', ' {End}', 'a *b ~~c~~*  d|'],
   ['a _"_|中', 'c', 'a <em>"</em>c|中'],
   // Other programs show the stars behind a full stop that a letter follows.
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],

@@ -137,8 +137,9 @@ function lostEmphasis({ text, range, typed }: ITyped, read: IReadText['read'], i
   const moved = (place: number) => place + (range.end <= place ? next.length - text.length : 0)
   return tokens.find((token) => {
     const [opening, closing] = syntaxOf(token)
-    const isBegunNow = isBegun && /^(?:\*(?!\*)|_)/.test(token.raw)
-    if (!/^(?:strong|em|del)$/.test(token.type) || !opening || !closing || isHalf(token) || isBegunNow) return false
+    if (!/^(?:strong|em|del)$/.test(token.type) || !opening || !closing || isHalf(token)) return false
+    const isMarker = opening.end === range.start || closing.end === range.start
+    if (isBegun && isMarker && /^(?:\*(?!\*)|_)/.test(token.raw)) return false
     const isTouched = ({ start, end }: IRange) => range.start <= end && start <= range.end
     const isCut = ({ start, end }: IRange) => start < range.end && range.start < end
     const marks = [
