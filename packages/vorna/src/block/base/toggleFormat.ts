@@ -126,7 +126,7 @@ export function toggleFormat(
   // Each piece has its own: what one of them needs to be read is not for the others. Those that meet become one, but for
   // formulas.
   const create = () => newFormat(type, open, close, type === 'link' ? open + close : type)
-  const format = type === 'inline_math' ? once(create) : create
+  const format = type === 'inline_math' ? once(() => ({ ...create(), isTight: true })) : create
   let isPart = type === 'clear'
   const {
     text: formatted,
