@@ -2,6 +2,7 @@ import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { testKeys } from '../../../test/support/cases'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { shownToken } from '../../inlineRenderer/shownToken'
 import { loadTypesetter } from '../../inlineRenderer/typesetter'
 import type { Format } from './format'
 
@@ -157,8 +158,8 @@ describe('edits of the floating tools', () => {
   test('what is typed before a link moves its place', async () => {
     const editor = mount('ab| cd [x](y)')
     await editor.press('123{Backspace}')
-    const link = editor.vorna.domNode.querySelector<HTMLElement>('.vn-link')
-    expect(link?.dataset).toMatchObject({ start: '8', end: '14' })
+    const link = editor.vorna.domNode.querySelector('.vn-link')
+    expect(link && shownToken(link, ({ type }) => type === 'link')?.range).toEqual({ start: 8, end: 14 })
   })
 })
 
