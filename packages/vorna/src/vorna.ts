@@ -159,6 +159,8 @@ export class Vorna {
   private _render() {
     const { scrollPage, jsonState, selection } = this.editor
     if (!scrollPage) return
+    // What they stand beside is about to go.
+    this.hideAllFloatTools()
     const live = selection.getPlace()
     // The caret can be far from what is being read.
     scrollPage.keepPlace(() => {

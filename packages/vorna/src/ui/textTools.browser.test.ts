@@ -154,6 +154,14 @@ it('counts the way of scrolling from where a tool was shown, and goes with it', 
   await expect.poll(shown).toEqual([])
 })
 
+it('goes with what it stands beside when all is drawn anew', async () => {
+  const { vorna } = mount('a [link](https://example.org)')
+  await hover('.vn-link')
+  await waitForTool('vn-link-tools')
+  vorna.setOptions({ mermaidTheme: 'dark' }, true)
+  expect(shown()).toEqual([])
+})
+
 it('goes when keys lead to a field of the host, also when the last of them is released there', async () => {
   const editor = mount('one |two|')
   const field = document.body.appendChild(document.createElement('input'))
