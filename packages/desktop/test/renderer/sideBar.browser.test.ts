@@ -210,6 +210,18 @@ test('a search shows what the last pattern finds, up to a hundred files, and man
   )
   await expect.poll(() => all('.search-result-item').length).toBe(100)
   expect(texts('.search-message-section')[0]).toContain('first 100 results')
+
+  // What a few letters find in many places closes no file for the whole word.
+  for (const [search, count, open] of [
+    [3, 25, 0],
+    [4, 2, 2],
+  ] as const) {
+    await userEvent.keyboard('y')
+    await expect.poll(() => searches.length).toBe(search + 1)
+    answer(search, [found('one', count)])
+    await expect.poll(() => texts('.search-result-item .title')).toEqual([`one.md${count}`])
+    expect(all('.match').length).toBe(open)
+  }
 })
 
 test('in a window without a document its field takes what the menu does to a text', async () => {
