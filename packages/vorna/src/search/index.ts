@@ -1,4 +1,3 @@
-import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
 import { tokensAround } from '../block/base/formatText'
@@ -12,7 +11,7 @@ import {
   SelectionCaretType,
   SelectionDirection,
 } from '../types'
-import { sameEnds } from '../utils/ranges'
+import { edited, type ITextEdit, sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { type HiddenKind, hiddenKind, hiddenParts, tokensIn } from './hidden'
 import { possibleLabels, renameNotes } from './labels'
@@ -31,8 +30,7 @@ export interface IReplaceOptions extends Partial<ISearchOptions> {
   isSingle?: boolean
 }
 
-interface IEdit extends IRange {
-  text: string
+interface IEdit extends ITextEdit {
   /** All of the match shows, and syntax stands in or beside it: the text is to read as what is shown then. */
   isBesideSyntax: boolean
 }
@@ -302,14 +300,8 @@ export class Search {
       const { text } = content
       let caret = selection.focusBlock === content ? selection.focus?.offset : undefined
       const [plain, others] = parted(all)
-      const pieces: Diff[] = []
-      let end = 0
-      for (const edit of plain) {
-        pieces.push([0, text.slice(end, edit.start)], [-1, text.slice(edit.start, edit.end)], [1, edit.text])
-        end = edit.end
-      }
       const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
-      content.editText([...pieces, [0, text.slice(end)]])
+      content.edit(plain)
       if (caret !== undefined) caret = movedBy(plain, caret)
       for (const edit of others) {
         const { length } = content.text
@@ -365,17 +357,6 @@ function textWith(content: Content, edits: readonly IEdit[]): string {
     (text, edit) => content.changed(edit, content.read(edit.text), { isWritten: true, text }).text,
     edited(content.text, plain),
   )
-}
-
-/** The edits are in the order of the text. */
-function edited(text: string, edits: readonly Omit<IEdit, 'isBesideSyntax'>[]): string {
-  let result = ''
-  let from = 0
-  for (const { start, end, text: put } of edits) {
-    result += text.slice(from, start) + put
-    from = end
-  }
-  return result + text.slice(from)
 }
 
 /** Where a caret stays with its words. */

@@ -1,10 +1,10 @@
 /** The label of a note stands at its references and before the note itself: it changes in all places or in none. */
-import type { Diff } from 'fast-diff'
 import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { createBlock } from '../block/registry'
 import type { IBlockState } from '../types'
+import type { ITextEdit } from '../utils/ranges'
 import { tokensIn } from './hidden'
 
 /** Those that can be given without two notes becoming one. */
@@ -45,16 +45,11 @@ function rename(node: TreeNode, labels: ReadonlyMap<string, string>) {
 }
 
 function renameReferences(content: Content, labels: ReadonlyMap<string, string>) {
-  const { text } = content
-  const pieces: Diff[] = []
-  let end = 0
-  for (const { content: label, range } of tokensIn(content).filter((token) => token.type === 'footnote_identifier')) {
-    const given = labels.get(label)
-    if (given === undefined) continue
-    pieces.push([0, text.slice(end, range.start + 2)], [-1, label], [1, given])
-    end = range.end - 1
-  }
-  if (pieces.length === 0) return
-  content.editText([...pieces, [0, text.slice(end)]])
+  const edits = tokensIn(content).flatMap((token): ITextEdit[] => {
+    const text = token.type === 'footnote_identifier' ? labels.get(token.content) : undefined
+    return text === undefined ? [] : [{ start: token.range.start + 2, end: token.range.end - 1, text }]
+  })
+  if (edits.length === 0) return
+  content.edit(edits)
   if (content.isDrawn) content.refresh()
 }

@@ -28,6 +28,22 @@ export function sameEnds<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: 
   return { start, end }
 }
 
+/** A text in the place of a range. */
+export interface ITextEdit extends IRange {
+  text: string
+}
+
+/** The edits are in the order of the text. */
+export function edited(text: string, edits: readonly ITextEdit[]): string {
+  let result = ''
+  let from = 0
+  for (const { start, end, text: put } of edits) {
+    result += text.slice(from, start) + put
+    from = end
+  }
+  return result + text.slice(from)
+}
+
 /** What has changed in a text: a place in the old one, and by how much the rest has moved. */
 export interface IChange extends IRange {
   growth: number

@@ -12,7 +12,7 @@ import type { ISelection } from '../../selection/types'
 import { diffToTextOp } from '../../state/jsonState'
 import type { ICaretOffset, IHighlight, IRange, JSONPath, SuggestBlockedReason } from '../../types'
 import { isElement, isInputEvent, isKeyboardEvent, isMouseEvent } from '../../utils'
-import { sameEnds } from '../../utils/ranges'
+import { edited, type ITextEdit, sameEnds } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { openAbove } from '../content/insertParagraph'
 import { createBlock } from '../registry'
@@ -97,9 +97,15 @@ export abstract class Content extends TreeNode {
     this.jsonState.editOperation(this.path, diffToTextOp(diff(old, text)), { before: old, after: text })
   }
 
-  /** The same for a change whose pieces are known: looking for them takes its time in a whole book. */
-  editText(pieces: readonly Diff[]) {
-    const text = pieces.map(([kind, piece]) => (kind < 0 ? '' : piece)).join('')
+  /** The same for edits that are known, in their order: looking for them takes its time in a whole book. */
+  edit(edits: readonly ITextEdit[]) {
+    const { text: old } = this
+    const text = edited(old, edits)
+    const pieces = edits.flatMap(({ start, end, text: put }, index): Diff[] => [
+      [0, old.slice(edits[index - 1]?.end, start)],
+      [-1, old.slice(start, end)],
+      [1, put],
+    ])
     if (!pieces.every(([, piece]) => piece.isWellFormed())) {
       this.text = text
       return
