@@ -18,9 +18,9 @@ import type { IReplaceOptions, Search } from './search'
 import type { ISearchOptions } from './search/match'
 import { isInPlace } from './selection/imageSelection'
 import { movedSelection } from './selection/movedPlace'
+import { isBefore } from './selection/pagePlaces'
 import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
-import { comparePaths } from './selection/textSelection'
-import type { IPublicCursorInput, ISelection, ISelectionEndpoint } from './selection/types'
+import type { IPublicCursorInput, ISelection, ITextPlace } from './selection/types'
 import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
 import { giveData, holdData } from './state/heldData'
@@ -31,16 +31,15 @@ import { sharedNames } from './state/notes'
 import { isEmptyOperation } from './state/operations'
 import { rewriteBlock } from './state/rewriteBlock'
 import { type IPlainStart, type ITextSteps, readSteps } from './state/textSteps'
-import {
-  type IBlockState,
-  type ICriticMark,
-  type IHistorySelection,
-  type IIndexCursor,
-  type ILocale,
-  type ITocEntry,
-  type IUiPluginInstance,
-  type IVornaOptions,
-  SelectionDirection,
+import type {
+  IBlockState,
+  ICriticMark,
+  IHistorySelection,
+  IIndexCursor,
+  ILocale,
+  ITocEntry,
+  IUiPluginInstance,
+  IVornaOptions,
 } from './types'
 import { Ui } from './ui/ui'
 
@@ -489,7 +488,7 @@ export class Vorna {
         : null
     }
     const selection = this.getSelection()
-    return selection && inOrder(selection.anchor, selection.focus, selection.direction === SelectionDirection.BACKWARD)
+    return selection && inOrder(selection.anchor, selection.focus)
   }
 
   /**
@@ -497,11 +496,8 @@ export class Vorna {
    * what the mouse selected last.
    */
   _orderedSelectionRange(): IOrderedRange | null {
-    const { anchor, focus, anchorBlock, focusBlock } = this.editor.selection
-    if (!anchorBlock || !focusBlock) return null
-    const from = { block: anchorBlock, offset: anchor?.offset ?? 0 }
-    const to = { block: focusBlock, offset: focus?.offset ?? 0 }
-    return inOrder(from, to, comparePaths(anchorBlock.path, focusBlock.path) > 0)
+    const { anchor, focus } = this.editor.selection
+    return anchor && focus && inOrder(anchor, focus)
   }
 
   hideAllFloatTools() {
@@ -520,10 +516,8 @@ export interface IOrderedRange {
   last: Content
   lastOffset: number
 }
-type End = Pick<ISelectionEndpoint, 'block' | 'offset'>
 
-function inOrder(anchor: End, focus: End, isBackward: boolean): IOrderedRange {
-  const isSwapped = anchor.block === focus.block ? anchor.offset > focus.offset : isBackward
-  const [first, last] = isSwapped ? [focus, anchor] : [anchor, focus]
+function inOrder(anchor: ITextPlace, focus: ITextPlace): IOrderedRange {
+  const [first, last] = isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
   return { first: first.block, firstOffset: first.offset, last: last.block, lastOffset: last.offset }
 }

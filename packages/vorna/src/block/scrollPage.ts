@@ -275,8 +275,7 @@ export class ScrollPage extends Parent<Parent> {
     )
     if (!block || !content || (away(block) > GAP && document.getSelection()?.type !== 'Range')) return
     const isAbove = content.domNode.getBoundingClientRect().bottom < clientY
-    const offset = isAbove ? content.text.length : content.wordsOffset
-    content.setCursor(offset, offset, true)
+    content.enterWords(isAbove)
   }
 
   /** A click there continues the document, but a selection may begin or end there too. */
@@ -296,12 +295,12 @@ export class ScrollPage extends Parent<Parent> {
 
   // ---------------------------------------------------------------------------------------------
 
-  /** After the definition of a reference label changed: renders the contents again that use it. */
   /** A formula that was added, changed or removed gives others another number. */
   updateEquationReferences() {
     for (const content of this.drawnContents()) if (/\\(?:eq)?ref\b/.test(content.text)) content.refresh()
   }
 
+  /** After the definition of a reference label changed: renders the contents again that use it. */
   updateRefLinkAndImage(label: string) {
     // A content that is rendered for it may hold definitions too, which may name the first one.
     if (this.#isUpdatingLabels) return

@@ -1,7 +1,7 @@
 import { CLASS_NAMES } from '../config'
 import { arrange } from '../inlineRenderer/morph'
 import type { IHighlight } from '../types'
-import { isElement } from '../utils'
+import { elementOf } from '../utils'
 import { CodeParts, type ICodePart } from './codeParts'
 import { type IPiece, piecesOf, plainRuns, readRuns, span } from './colours'
 import { highlighter } from './highlighter'
@@ -63,7 +63,7 @@ function setFar(element: Element, isFar: boolean) {
 
 /** The lines that hold a node, and those beside them: from a caret the browser goes on to the next text that it knows. */
 function linesAround(node: Node | null): HTMLElement[] {
-  const element = (isElement(node) ? node : node?.parentElement)?.closest('.vn-code-lines')
+  const element = elementOf(node)?.closest('.vn-code-lines')
   const around = element ? [element.previousElementSibling, element, element.nextElementSibling] : []
   return around.filter((each) => each instanceof HTMLElement)
 }

@@ -2,8 +2,8 @@
 import type { Clipboard } from '../clipboard'
 import { applyPaste, pasteOwnText } from '../clipboard/paste'
 import { isOsx } from '../config'
-import { comparePaths, readEndpoint } from '../selection/textSelection'
-import type { ISelectionEndpoint } from '../selection/types'
+import { endpointAt, isBefore } from '../selection/pagePlaces'
+import type { ITextPlace } from '../selection/types'
 import { giveData } from '../state/heldData'
 import { PasteType } from '../types'
 import type { IOrderedRange, Vorna } from '../vorna'
@@ -36,10 +36,9 @@ export function attachDragDropTextHandlers(vorna: Vorna) {
   })
 
   eventCenter.attachDOMEvent(domNode, 'drop', (event) => {
-    const { dataTransfer, clientX, clientY } = event
+    const { dataTransfer } = event
     if (event.defaultPrevented || !dataTransfer || dataTransfer.files.length > 0) return
-    const position = document.caretPositionFromPoint(clientX, clientY)
-    const place = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+    const place = endpointAt(event)
     if (!place) return
     event.preventDefault()
     const { clipboard } = vorna.editor
@@ -49,7 +48,7 @@ export function attachDragDropTextHandlers(vorna: Vorna) {
   })
 }
 
-function pasteAt(hub: Clipboard, { block, offset }: ISelectionEndpoint, data: DataTransfer) {
+function pasteAt(hub: Clipboard, { block, offset }: ITextPlace, data: DataTransfer) {
   const [text, html] = [data.getData('text/plain'), data.getData('text/html')]
   if (!text && !html) return
   hub.vorna.domNode.focus({ preventScroll: true })
@@ -57,14 +56,17 @@ function pasteAt(hub: Clipboard, { block, offset }: ISelectionEndpoint, data: Da
   void applyPaste(hub, { text, html, imageFile: null, pasteType: PasteType.NORMAL })
 }
 
-function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolean) {
+function moveSelection(hub: Clipboard, place: ITextPlace, isCopy: boolean) {
   const range = hub.vorna._liveSelectionRange()
   const payload = hub.getClipboardData()
   // A link or a picture can be dragged without being selected.
   if (!range || !payload.text) return
-  if (isWithin(range, place)) return
+  const { first, firstOffset, last, lastOffset } = range
+  const isBeside =
+    isBefore(place, { block: first, offset: firstOffset }) || isBefore({ block: last, offset: lastOffset }, place)
+  if (!isBeside) return
   const { blocks } = payload
-  const text = blocks ? payload.text : range.first.textBetween(range.firstOffset, range.lastOffset) || payload.text
+  const text = blocks ? payload.text : first.textBetween(firstOffset, lastOffset) || payload.text
   hub.vorna.editor.history.asOneStep(() => {
     const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
     block.setCursor(offset, offset, true)
@@ -72,21 +74,8 @@ function moveSelection(hub: Clipboard, place: ISelectionEndpoint, isCopy: boolea
   })
 }
 
-function isWithin(
-  { first, firstOffset, last, lastOffset }: IOrderedRange,
-  { block, offset, path }: ISelectionEndpoint,
-) {
-  const isBefore = block === first ? offset < firstOffset : comparePaths(path, first.path) < 0
-  const isBehind = block === last ? offset > lastOffset : comparePaths(path, last.path) > 0
-  return !isBefore && !isBehind
-}
-
 /** Where a place has come to lie once the selection is gone, whose two ends may be one text then. */
-function cutBeside(
-  hub: Clipboard,
-  { first, firstOffset, last }: IOrderedRange,
-  place: ISelectionEndpoint,
-): Pick<ISelectionEndpoint, 'block' | 'offset'> {
+function cutBeside(hub: Clipboard, { first, firstOffset, last }: IOrderedRange, place: ITextPlace): ITextPlace {
   const { block, offset } = place
   const toEnd = block.text.length - offset
   hub.cutHandler()

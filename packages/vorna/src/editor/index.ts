@@ -15,7 +15,7 @@ import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
 import { DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
-import type { ISelection, ISelectionEndpoint } from '../selection/types'
+import type { ISelection, ISelectionEndpoint, ITextPlace } from '../selection/types'
 import { changeOperation } from '../state/changeOperation'
 import { holdData } from '../state/heldData'
 import { History } from '../state/history'
@@ -161,7 +161,7 @@ export class Editor {
     if (isFirefox && event.type === 'click' && this._focusEmptyLanguage(event.target)) return
     // The click that ends a drag over cells has no text to go to either.
     if (this.selection.holdsOther()) return
-    if (event.type === 'click' && isMouseEvent(event)) this.selection.finishClick(event)
+    if (event.type === 'click' && isMouseEvent(event)) this.selection.mouse.finishClick(event)
 
     const selection = this.selection.getSelection()
     if (!selection?.isSelectionInSameBlock) {
@@ -197,7 +197,7 @@ export class Editor {
   }
 
   /** A key that nobody but the text under the caret wants. */
-  keyInText(event: KeyboardEvent, place: ISelectionEndpoint) {
+  keyInText(event: KeyboardEvent, place: ITextPlace) {
     place.block.endComposed()
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
     if (event.repeat) place.block.keyupHandler(event)
@@ -237,16 +237,13 @@ export class Editor {
   }
 
   private _placeCaret(scrollPage: ScrollPage) {
-    const { anchor, focus, anchorBlock, anchorPath, focusBlock, focusPath } = this.selection
-    if (anchor && focus && anchorBlock && scrollPage.queryBlock([...anchorPath]) === anchorBlock) {
-      if (focusBlock === anchorBlock) return anchorBlock.setCursor(anchor.offset, focus.offset, true)
+    const { anchor, focus } = this.selection
+    const isThere = ({ block, path }: ISelectionEndpoint) => scrollPage.queryBlock([...path]) === block
+    if (anchor && focus && isThere(anchor)) {
+      const { block, offset } = anchor
+      if (focus.block === block) return block.setCursor(offset, focus.offset, true)
       // The other end's offset means nothing here: what is typed next would take the place of words nobody selected.
-      const isWhole = focusBlock && scrollPage.queryBlock([...focusPath]) === focusBlock
-      if (!isWhole) return anchorBlock.setCursor(anchor.offset, anchor.offset, true)
-      return this.selection.setSelection(
-        { ...anchor, block: anchorBlock, path: anchorPath },
-        { ...focus, block: focusBlock, path: focusPath },
-      )
+      return isThere(focus) ? this.selection.setSelection(anchor, focus) : block.setCursor(offset, offset, true)
     }
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
@@ -393,8 +390,8 @@ export class Editor {
       anchorBlock.setCursor(Math.min(anchor.offset, length), Math.min(focus.offset, length), true)
     } else if (anchorBlock?.isContent() && focusBlock?.isContent()) {
       this.selection.setSelection(
-        { offset: anchor.offset, block: anchorBlock, path: anchor.path },
-        { offset: focus.offset, block: focusBlock, path: focus.path },
+        { offset: anchor.offset, block: anchorBlock },
+        { offset: focus.offset, block: focusBlock },
       )
     } else if (anchorBlock?.isContent() && isRebuilt) {
       anchorBlock.setCursor(anchor.offset, anchor.offset, true)
@@ -405,7 +402,7 @@ export class Editor {
 }
 
 /** Whether a key is for the blocks and not for the text in them. */
-function changesStructure({ key }: KeyboardEvent, { block, offset }: ISelectionEndpoint): boolean {
+function changesStructure({ key }: KeyboardEvent, { block, offset }: ITextPlace): boolean {
   if (block.is('codeblock.content') || block.isComposed) return false
   if (key === 'Backspace') return offset === 0
   return key === 'Enter' || key === 'Tab' || (key === 'Delete' && offset === block.text.length)

@@ -3,7 +3,6 @@ import { isFormat, placeOverEdge } from '../block/base/formatText'
 import { isListItem, itemBefore } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { indentItem, unindentItem } from '../block/content/listItems'
-import type { ISelectionEndpoint } from '../selection/types'
 import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
 import { cutSelection } from './cut'
@@ -58,8 +57,7 @@ function moveItems(vorna: Vorna, move: (item: Parent) => boolean) {
   if (!selected || !first || (move === indentItem && !itemBefore(first))) return
   vorna.editor.history.asOneStep(() => {
     for (const item of items) move(item)
-    const here = ({ block, offset }: ISelectionEndpoint) => ({ block, offset, path: block.path })
-    vorna.editor.selection.setSelection(here(selected.anchor), here(selected.focus))
+    vorna.editor.selection.setSelection(selected.anchor, selected.focus)
   })
 }
 

@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
-import { keepSelectionEnd } from '../selection/textSelection'
+import { keepSelectionEnd } from '../selection/pagePlaces'
 import { Equations, equationsAfter } from '../state/equations'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { sameEnds } from '../utils/ranges'

@@ -4,7 +4,7 @@ import type { Vorna } from '../vorna'
 import { getCursorCoords } from './dom'
 import { placeIn } from './enterText'
 import { chooseLine, type ILine, lineAt, placeOn } from './lines'
-import type { ISelectionEndpoint } from './types'
+import type { ITextPlace } from './types'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
 const TOLERANCE = 1
@@ -32,7 +32,7 @@ export class CaretColumn {
    * Up leads to the end of the text before (and Down back again), Down to the start of the next one. The first letter of a
    * table stands a little to the right of those above and below.
    */
-  begin(event: KeyboardEvent, { block: content, offset }: ISelectionEndpoint) {
+  begin(event: KeyboardEvent, { block: content, offset }: ITextPlace) {
     if (/^(?:Shift|Control|Alt|Meta)$/.test(event.key)) return
     if (!isVertical(event)) this.end(this._isAtLineEnd && /^(?:Home|End)$/.test(event.key))
     else if (this._x !== null) return
@@ -93,13 +93,13 @@ export class CaretColumn {
   }
 
   /** Where the end of a selection comes to, a line above or below. */
-  extend(block: Content, offset: number, next: Content | null, isUp: boolean): ISelectionEndpoint {
+  extend(block: Content, offset: number, next: Content | null, isUp: boolean): ITextPlace {
     const { line } = this._lineBeside(block, offset, isUp)
     const place = line && placeInColumn(line, this._left + (this._x ?? 0), block)
     this._isAtLineEnd = line !== null && isEndOf(line, place)
-    if (place !== null) return { block, path: block.path, offset: place }
+    if (place !== null) return { block, offset: place }
     if (!next) return placeIn(block, !isUp)
-    return { block: next, path: next.path, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
+    return { block: next, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
   }
 
   /** The line of a place in a text that holds the caret. */
@@ -134,7 +134,7 @@ function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
   return place === line.parts[0]?.start ? line.start : place
 }
 
-const startsCode = ({ block, offset }: ISelectionEndpoint) =>
+const startsCode = ({ block, offset }: ITextPlace) =>
   block.is('codeblock.content') && (offset === 0 || block.text[offset - 1] === '\n')
 
 const isVertical = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>

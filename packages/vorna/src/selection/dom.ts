@@ -6,7 +6,7 @@
  */
 import { CLASS_NAMES } from '../config'
 import type { IFloatReference } from '../types'
-import { isContentDOM, isElement } from '../utils'
+import { elementOf, isContentDOM, isElement } from '../utils'
 import { firstIndex } from '../utils/firstIndex'
 
 /** The elements that add nothing to a content's text. */
@@ -86,7 +86,7 @@ export function getOffsetOfPosition(position: IPagePosition, content: Node): num
 }
 
 function findOffset({ node, offset }: IPagePosition, content: Node): number {
-  const element = isElement(node) ? node : node.parentElement
+  const element = elementOf(node)
 
   // A preview has no text of its own: whatever lies in it lies behind its source.
   const preview = element?.closest(PREVIEW_SELECTOR)
@@ -167,8 +167,7 @@ export function findContentDOM(node: Node | null | undefined): HTMLElement | nul
 
 /** The element at the anchor of the page's selection. */
 export function getSelectionStart(): Element | null {
-  const node = document.getSelection()?.anchorNode ?? null
-  return isElement(node) ? node : (node?.parentElement ?? null)
+  return elementOf(document.getSelection()?.anchorNode)
 }
 
 /** A rectangle of the page's selection: the last one with `preferEnd`, else the first. */
@@ -210,13 +209,13 @@ function rectsAtEdge(range: Range, isEnd: boolean): DOMRectList {
 
 /** A content, or the piece of a long one, that a node lies in. */
 function partOf(node: Node): HTMLElement | null {
-  const element = isElement(node) ? node : node.parentElement
+  const element = elementOf(node)
   return element?.closest<HTMLElement>('.vn-code-lines') ?? findContentDOM(node)
 }
 
 /** A caret behind a line feed, or in an empty element, has no rectangle of its own. */
 function lineStart({ startContainer, startOffset }: Range): DOMRect | null {
-  const element = isElement(startContainer) ? startContainer : startContainer.parentElement
+  const element = elementOf(startContainer)
   const next = rectAfter(startContainer, startOffset) ?? element?.getClientRects()[0]
   return next ? new DOMRect(next.left, next.top, 0, next.height) : null
 }

@@ -4,7 +4,8 @@
  * at all: nobody sees what else would be cut off there.
  */
 import type { Content } from '../block/base/content'
-import type { ISelectionEndpoint } from '../selection/types'
+import { isBefore } from './pagePlaces'
+import type { ITextPlace } from './types'
 
 /** They show something drawn in place of their source while the caret is elsewhere. */
 export const DRAWN_BLOCKS: ReadonlySet<string> = new Set(['html-block', 'math-block', 'diagram'])
@@ -27,13 +28,14 @@ export function textBeside(from: Content, isForward: boolean, isVertical = false
 }
 
 /** The first or the last place of a text. */
-export function placeIn(block: Content, isAtEnd: boolean): ISelectionEndpoint {
-  return { block, path: block.path, offset: isAtEnd ? block.text.length : block.wordsOffset }
+export function placeIn(block: Content, isAtEnd: boolean): ITextPlace {
+  return { block, offset: isAtEnd ? block.text.length : block.wordsOffset }
 }
 
 /** Both ends of a selection over several texts, without a part of what is marked whole. */
-export function wholeEnds(anchor: ISelectionEndpoint, focus: ISelectionEndpoint, isForward: boolean) {
-  const widen = (end: ISelectionEndpoint, isFirst: boolean): ISelectionEndpoint => {
+export function wholeEnds(anchor: ITextPlace, focus: ITextPlace) {
+  const isForward = isBefore(anchor, focus)
+  const widen = (end: ITextPlace, isFirst: boolean): ITextPlace => {
     const { text } = end.block
     const isWhole = end.offset === 0 || end.offset === text.length || !isMarkedWhole(end.block)
     return isWhole ? end : { ...end, offset: isFirst ? 0 : text.length }

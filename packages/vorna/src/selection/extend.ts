@@ -1,11 +1,11 @@
 import type { Content } from '../block/base/content'
 import { isOsx } from '../config'
-import type { ISelection, ISelectionEndpoint } from '../selection/types'
 import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
 import { revealCaret } from './revealCaret'
 import { wordBeside } from './seenWords'
+import type { ISelection, ITextPlace } from './types'
 
 /**
  * Shift with an arrow where the selection leaves a text, or has left one: to the browser cells, rules and drawings are
@@ -46,7 +46,7 @@ export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent
  * Where a key that moves the caret leaves what is selected over several blocks. Arrows by letters lead to one of its ends;
  * all others go on from the end that moved last. Null for keys that do something else.
  */
-export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: ISelection): ISelectionEndpoint | null {
+export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: ISelection): ITextPlace | null {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   if (shiftKey || (altKey && !isOsx) || !(isOsx ? /^Arrow/ : /^(?:Arrow|Home$|End$)/).test(key)) return null
   const isByLetter = /^Arrow(?:Left|Right)$/.test(key) && !altKey && !ctrlKey && !metaKey
@@ -57,7 +57,7 @@ export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: IS
 }
 
 /** To keys that go by words, what is hidden at the end of a text is no way to go. */
-const isAtEdge = ({ block, offset }: ISelectionEndpoint, isForward: boolean, isWord: boolean) =>
+const isAtEdge = ({ block, offset }: ITextPlace, isForward: boolean, isWord: boolean) =>
   (isForward ? offset === block.text.length : offset <= block.wordsOffset) ||
   (isWord && !wordBeside(block, offset, isForward))
 
@@ -69,16 +69,13 @@ function goesOnInTable(content: Content, isVertical: boolean, isForward: boolean
 }
 
 /** Past a block that is marked whole, or to its other end. */
-function passWhole({ block, offset }: ISelectionEndpoint, isForward: boolean): ISelectionEndpoint | null {
+function passWhole({ block, offset }: ITextPlace, isForward: boolean): ITextPlace | null {
   const next = neighborOf(block, isForward)
   const end = isForward ? block.text.length : 0
-  return next && (offset === end || !isMarkedWhole(next))
-    ? enter(next, isForward)
-    : { block, path: block.path, offset: end }
+  return next && (offset === end || !isMarkedWhole(next)) ? enter(next, isForward) : { block, offset: end }
 }
 
-const enter = (block: Content, isForward: boolean): ISelectionEndpoint =>
-  placeIn(block, isMarkedWhole(block) === isForward)
+const enter = (block: Content, isForward: boolean): ITextPlace => placeIn(block, isMarkedWhole(block) === isForward)
 
 function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: boolean, isWord: boolean) {
   const { block, offset } = focus
@@ -86,10 +83,10 @@ function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: b
   const next = isAtEdge(focus, isForward, isWord) ? neighborOf(block, isForward) : null
   if (next) return enter(next, isForward)
   const word = isWord && !isSelectionInSameBlock ? wordBeside(block, offset, isForward) : null
-  return word && { block, path: block.path, offset: isForward ? word.end : word.start }
+  return word && { block, offset: isForward ? word.end : word.start }
 }
 
-function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ISelectionEndpoint | null {
+function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ITextPlace | null {
   const { block, offset } = focus
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isDown)
   return block.selection.column.extend(block, offset, contentBeside(block, isDown), !isDown)

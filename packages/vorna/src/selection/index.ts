@@ -1,22 +1,16 @@
 import type { Content } from '../block/base/content'
 import { getImageInfo } from '../inlineRenderer/images'
-import type { ISelectedImage, ISelection, ISelectionEndpoint } from '../selection/types'
-import {
-  type ICaretOffset,
-  type IHistorySelection,
-  type JSONPath,
-  SelectionCaretType,
-  SelectionDirection,
-  SelectionType,
-} from '../types'
+import { type IHistorySelection, SelectionCaretType, SelectionDirection, SelectionType } from '../types'
 import type { Vorna } from '../vorna'
 import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
 import { besideImage, findImageWrapper, ImageSelection, imageAround } from './imageSelection'
+import { MouseSelection } from './mouse'
 import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
 import { tintSelectedPreviews } from './tintedPreviews'
+import type { ISelectedImage, ISelection, ISelectionEndpoint, ITextPlace } from './types'
 
 /** What is selected: text, an inline image, or a rectangle of table cells. */
 export class Selection {
@@ -25,6 +19,7 @@ export class Selection {
   static getSelectionStart = getSelectionStart
 
   readonly column: CaretColumn
+  readonly mouse: MouseSelection
   private _text: TextSelection
   private _image: ImageSelection
   private _table: TableRectSelection
@@ -33,6 +28,7 @@ export class Selection {
     this.column = new CaretColumn(vorna)
     // The order in which their listeners run.
     this._text = new TextSelection(vorna, this)
+    this.mouse = new MouseSelection(vorna, this)
     this._image = new ImageSelection(vorna, this)
     this._image.attach()
     this._table = TableRectSelection.create(vorna)
@@ -78,23 +74,17 @@ export class Selection {
   }
 
   // The text selection as it was last committed; `getSelection` asks the page.
-  get anchor(): ICaretOffset | null {
+  get anchor(): ISelectionEndpoint | null {
     return this._text.anchor
   }
-  get focus(): ICaretOffset | null {
+  get focus(): ISelectionEndpoint | null {
     return this._text.focus
   }
   get anchorBlock(): Content | null {
-    return this._text.anchorBlock
-  }
-  get anchorPath(): JSONPath {
-    return this._text.anchorPath
+    return this._text.anchor?.block ?? null
   }
   get focusBlock(): Content | null {
-    return this._text.focusBlock
-  }
-  get focusPath(): JSONPath {
-    return this._text.focusPath
+    return this._text.focus?.block ?? null
   }
   get isSelectionInSameBlock(): boolean {
     return this._text.isSelectionInSameBlock
@@ -123,27 +113,20 @@ export class Selection {
     }
   }
 
-  finishClick(event: MouseEvent) {
-    this._text.finishClick(event)
-  }
-  meantEnds(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
-    return this._text.meantEnds(anchor, focus)
-  }
-
   /** Commits what the page has selected, unless that is known. */
-  follow(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+  follow(anchor: ITextPlace, focus: ITextPlace) {
     if (!this.isAt(anchor, focus)) this._text.setSelection(anchor, focus)
   }
 
   /** Whether that was committed last. */
-  isAt(anchor: ISelectionEndpoint, focus: ISelectionEndpoint): boolean {
-    const isSame = (one: ISelectionEndpoint, block: Content | null, offset?: number) =>
-      one.block === block && one.offset === offset
-    return isSame(anchor, this.anchorBlock, this.anchor?.offset) && isSame(focus, this.focusBlock, this.focus?.offset)
+  isAt(anchor: ITextPlace, focus: ITextPlace): boolean {
+    const isSame = (one: ITextPlace, other: ITextPlace | null) =>
+      one.block === other?.block && one.offset === other.offset
+    return isSame(anchor, this.anchor) && isSame(focus, this.focus)
   }
 
   /** Ends no image or cell selection: those end by their own listeners, or through `activate`. */
-  setSelection(anchor: ISelectionEndpoint, focus: ISelectionEndpoint) {
+  setSelection(anchor: ITextPlace, focus: ITextPlace) {
     this._text.setSelection(anchor, focus)
   }
 
@@ -231,8 +214,7 @@ export class Selection {
       if (cell) return table.selectSingleCell(cell)
       const { length } = block.text
       if (Math.abs(anchor.offset - focus.offset) < length) {
-        const { path } = block
-        return this.setSelection({ offset: 0, block, path }, { offset: length, block, path })
+        return this.setSelection({ offset: 0, block }, { offset: length, block })
       }
     }
     this._text.selectAllContent()

@@ -244,9 +244,9 @@ it('what is selected by keys, and given up with a click, is told like everything
   const editor = mount('|one\n\ntwo\n\nthree')
   const told = () => editor.vorna.editor.selection
   await editor.press('{Shift>}{ArrowDown}{/Shift}')
-  expect(told().focusPath).toEqual([1, 'text'])
+  expect(told().focus?.path).toEqual([1, 'text'])
   await editor.press('{Shift>}{ArrowUp}{/Shift}')
-  expect([told().focusPath, told().focus?.offset]).toEqual([[0, 'text'], 0])
+  expect([told().focus?.path, told().focus?.offset]).toEqual([[0, 'text'], 0])
 
   told().selectAll()
   told().selectAll()
@@ -254,7 +254,7 @@ it('what is selected by keys, and given up with a click, is told like everything
   await userEvent.click(content(editor, 1), { position: { x: 1, y: 8 } })
   await nextFrame()
   await nextFrame()
-  expect([told().anchorPath, told().isSelectionInSameBlock]).toEqual([[1, 'text'], true])
+  expect([told().anchor?.path, told().isSelectionInSameBlock]).toEqual([[1, 'text'], true])
 })
 
 it('a double click on what is selected takes the word there', async () => {

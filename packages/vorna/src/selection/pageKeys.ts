@@ -1,10 +1,10 @@
 import type { ScrollPage } from '../block/scrollPage'
 import { isOsx } from '../config'
-import type { ISelectionEndpoint } from '../selection/types'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords } from './dom'
-import { endpointAt } from './textSelection'
+import { endpointAt } from './pagePlaces'
+import type { ITextPlace } from './types'
 
 /** Lines that stay in view from one page to the next. */
 const OVERLAP = 2
@@ -69,7 +69,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
   scrollPage.jumpTo(block, { block: 'nearest' })
   // A very long text is drawn around the caret, and is higher or lower there than its source was.
-  if (event.shiftKey) selection.setSelection(live.anchor, { offset, block, path: block.path })
+  if (event.shiftKey) selection.setSelection(live.anchor, { offset, block })
   else block.setCursor(offset, offset, true)
   const scroller = findScrollContainer(domNode)
   const show = () => {
@@ -93,7 +93,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
 }
 
 /** The text at a point, or on the nearest line: there may be a picture or a gap. */
-function endpointNear(page: ScrollPage, x: number, y: number): ISelectionEndpoint | null {
+function endpointNear(page: ScrollPage, x: number, y: number): ITextPlace | null {
   const { height, right } = page.vorna.domNode.getBoundingClientRect()
   const endpoint = endpointOnLine(x, y, right)
   if (endpoint) return endpoint
@@ -113,7 +113,7 @@ function endpointNear(page: ScrollPage, x: number, y: number): ISelectionEndpoin
 }
 
 /** The texts of lists and quotes are indented: where those around have their column, they may not have begun yet. */
-function endpointOnLine(x: number, y: number, end: number): ISelectionEndpoint | null {
+function endpointOnLine(x: number, y: number, end: number): ITextPlace | null {
   for (let column = x; column < end; column += INDENT) {
     const text = findContentDOM(document.elementFromPoint(column, y))
     if (!text) continue

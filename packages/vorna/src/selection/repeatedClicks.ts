@@ -1,13 +1,13 @@
 import type { Content } from '../block/base/content'
 import { getBlock } from '../block/base/treeNode'
-import type { ISelectionEndpoint } from '../selection/types'
 import type { IRange } from '../types'
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords, PREVIEW_SELECTOR } from './dom'
+import { endpointAt, isBefore, selectInPage } from './pagePlaces'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
-import { comparePaths, endpointAt, selectInPage } from './textSelection'
+import type { ITextPlace } from './types'
 
 /**
  * A double click takes the word, or the thing, that is seen there, a triple click its line, and a drag from there on goes
@@ -17,7 +17,7 @@ import { comparePaths, endpointAt, selectInPage } from './textSelection'
 export function attachRepeatedClicks(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
   let clicked: Content | null = null
-  let place: ISelectionEndpoint | null = null
+  let place: ITextPlace | null = null
   /** The blank beside the letters was clicked. */
   let isBeside = false
   eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
@@ -31,19 +31,19 @@ export function attachRepeatedClicks(vorna: Vorna) {
       const { selection: selected } = vorna.editor
       const selection = selected.getSelection()
       if (selection?.anchor.block !== clicked) return
-      place = selected.meantEnds(selection.anchor, selection.focus).focus
+      place = selected.mouse.meantEnds(selection.anchor, selection.focus).focus
       // The first click on a formula has selected its source.
       if (!selection.isCollapsed) return
     }
     if (!place?.block.outMostBlock) return
     event.preventDefault()
-    const partAt: typeof wordAt = event.detail === 2 ? wordAt : lineAt
-    const rest = clicked.seenBetween(place.offset, lineAt(clicked, place.offset).end)
+    const partAt: typeof wordAt = event.detail === 2 ? wordAt : writtenLineAt
+    const rest = clicked.seenBetween(place.offset, writtenLineAt(clicked, place.offset).end)
     const { left = 0, top = 0, bottom = Infinity } = getCursorCoords() ?? {}
     // Where a line wraps the caret shows at the end of the one, and the letter behind it begins the next.
-    const isBefore = event.clientY < top || (event.clientY <= bottom && event.clientX < left)
+    const isOnLineAbove = event.clientY < top || (event.clientY <= bottom && event.clientX < left)
     const isBehind = event.detail === 2 && isBeside && rest.length === 0
-    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset, isBefore)
+    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset, isOnLineAbove)
     const clickedPart = rangeOf(place.block, first)
     // Other letters may have come under the mouse since the first click, though it has not moved.
     const pressed = endpointAt(event)
@@ -64,16 +64,17 @@ export function attachRepeatedClicks(vorna: Vorna) {
   })
 }
 
-type Ends = readonly [ISelectionEndpoint, ISelectionEndpoint]
+type Ends = readonly [ITextPlace, ITextPlace]
 
-const endOf = (block: Content, offset: number): ISelectionEndpoint => ({ block, path: block.path, offset })
-const rangeOf = (block: Content, { start, end }: IRange): Ends => [endOf(block, start), endOf(block, end)]
+const rangeOf = (block: Content, { start, end }: IRange): Ends => [
+  { block, offset: start },
+  { block, offset: end },
+]
 
 /** What was clicked stays selected, whichever way the mouse goes. */
-function dragged([start, end]: Ends, under: ISelectionEndpoint, partAt: typeof wordAt): Ends {
+function dragged([start, end]: Ends, under: ITextPlace, partAt: typeof wordAt): Ends {
   const [from, to] = rangeOf(under.block, partAt(under.block, under.offset))
-  const isBefore = under.block === start.block ? from.offset < start.offset : comparePaths(under.path, start.path) < 0
-  return isBefore ? [end, from] : [start, to]
+  return isBefore(from, start) ? [end, from] : [start, to]
 }
 
 /** Null for what is no text: pictures and check boxes. */
@@ -83,8 +84,8 @@ function findText(target: EventTarget | null): Content | null {
   return block?.isContent() ? block : null
 }
 
-/** Without the break that ends it, and the blanks that make one. */
-function lineAt(content: Content, offset: number): IRange {
+/** However it wraps, without the break that ends it, and the blanks that make one. */
+function writtenLineAt(content: Content, offset: number): IRange {
   const { text, wordsOffset } = content
   const breaks = content.seenBetween(0, text.length).flatMap(breaksIn)
   const start = breaks.findLast((each) => each.end <= offset)?.end ?? 0

@@ -5,13 +5,13 @@
  */
 import type { Content } from '../block/base/content'
 import type { TreeNode } from '../block/base/treeNode'
-import type { IPublicCursorInput, ISelectionEndpoint } from '../selection/types'
 import { giveData, holdData } from '../state/heldData'
 import type { JSONState } from '../state/jsonState'
 import { told } from '../state/layout/parts'
 import type { IBlockState, ICaretOffset, IIndexCursor, ILineColumn, JSONPath } from '../types'
 import type { Vorna } from '../vorna'
 import { textAt } from './movedPlace'
+import type { IPublicCursorInput, ISelectionEndpoint, ITextPlace } from './types'
 
 /** Letters and digits alone: Markdown reads and writes them as they are. */
 const SENTINEL = 'VoRnAcUrSoRzZqAnChOr9x7kPvWb'
@@ -34,7 +34,7 @@ export function setCursor({ editor }: Vorna, cursor: IPublicCursorInput) {
   }
 }
 
-const endpoint = (block: Content, { offset }: ICaretOffset): ISelectionEndpoint => ({ offset, block, path: block.path })
+const endpoint = (block: Content, { offset }: ICaretOffset): ITextPlace => ({ offset, block })
 
 /** False, with nothing changed, when an end lies outside the document's lines. */
 export function setCursorByOffset(vorna: Vorna, { anchor, focus }: IIndexCursor): boolean {

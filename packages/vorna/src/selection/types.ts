@@ -2,10 +2,14 @@
 import type { Content } from '../block/base/content'
 import type { ICaretOffset, IImageInfo, JSONPath, SelectionCaretType, SelectionDirection } from '../types'
 
-export interface ISelectionEndpoint {
+/** Where a caret stands, or a selection ends. */
+export interface ITextPlace {
+  block: Content
   /** UTF-16 units of the content's Markdown text. */
   offset: number
-  block: Content
+}
+
+export interface ISelectionEndpoint extends ITextPlace {
   path: JSONPath
 }
 

@@ -85,12 +85,9 @@ export class InlineFormatToolbar extends BaseBar {
 
   override selectItem(_event: Event, { type }: IBarButton) {
     const { selection } = this.vorna.editor
-    const { anchor, focus, anchorBlock, focusBlock, anchorPath, focusPath } = selection
-    if (!anchor || !focus || !anchorBlock || !focusBlock) return
-    selection.setSelection(
-      { ...anchor, block: anchorBlock, path: anchorPath },
-      { ...focus, block: focusBlock, path: focusPath },
-    )
+    const { anchor, focus } = selection
+    if (!anchor || !focus) return
+    selection.setSelection(anchor, focus)
     this.vorna.format(type)
     // The caret waits where the address goes.
     if (type === 'link' || type === 'image') return this.hide()

@@ -30,6 +30,9 @@ export function isTyping(event: KeyboardEvent): boolean {
 }
 
 export const isElement = (node: EventTarget | null | undefined): node is Element => node instanceof Element
+/** The node itself, or the element around a text. */
+export const elementOf = (node: Node | null | undefined): Element | null =>
+  isElement(node) ? node : (node?.parentElement ?? null)
 export const isHTMLElement = (node: EventTarget | null | undefined): node is HTMLElement => node instanceof HTMLElement
 export const isHTMLInputElement = (node: EventTarget | null | undefined): node is HTMLInputElement =>
   node instanceof HTMLInputElement

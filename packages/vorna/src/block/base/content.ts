@@ -6,8 +6,8 @@ import type { Selection } from '../../selection'
 import { stepLine, stepSideways } from '../../selection/caretKeys'
 import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
+import { selectInPage } from '../../selection/pagePlaces'
 import type { ISeen, SeenBy } from '../../selection/seenText'
-import { selectInPage } from '../../selection/textSelection'
 import type { ISelection } from '../../selection/types'
 import { diffToTextOp } from '../../state/jsonState'
 import type { ICaretOffset, IHighlight, IRange, JSONPath, SuggestBlockedReason } from '../../types'
@@ -218,7 +218,7 @@ export abstract class Content extends TreeNode {
     const { anchor = null, focus = null } = cursor ?? {}
     this.update({ anchor, focus, block: this })
     // It may have stood in an element that has gone.
-    if (cursor) selectInPage({ ...cursor.anchor, block: this }, { ...cursor.focus, block: this })
+    if (cursor) selectInPage(cursor.anchor, cursor.focus)
   }
 
   /** Brings the element in line with a rendering of the text. */

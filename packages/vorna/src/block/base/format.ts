@@ -440,7 +440,7 @@ export abstract class Format extends Content {
       if (event.shiftKey && anchorBlock && anchorBlock !== this) return
       const live = this.getCursor()
       if (!live) return
-      const { anchor, focus } = this.selection.meantEnds(live.anchor, live.focus)
+      const { anchor, focus } = this.selection.mouse.meantEnds(live.anchor, live.focus)
       const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
       // Nobody marks a hidden marker by itself.
       const isSeen = this.seenBetween(start, end, this.selection.focus?.offset, 'arrows').length > 0

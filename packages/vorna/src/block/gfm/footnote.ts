@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../../config'
 import { labelKey } from '../../inlineRenderer/tokenizer'
-import { comparePaths } from '../../selection/textSelection'
+import { comparePaths } from '../../selection/pagePlaces'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Content } from '../base/content'

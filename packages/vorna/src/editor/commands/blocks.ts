@@ -117,10 +117,7 @@ function selectAllOf(vorna: Vorna, [first, last]: Ends) {
   editor.scrollPage?.reveal(first)
   editor.scrollPage?.reveal(last)
   editor.activeContentBlock = last
-  editor.selection.setSelection(
-    { offset: 0, block: first, path: first.path },
-    { offset: last.text.length, block: last, path: last.path },
-  )
+  editor.selection.setSelection({ offset: 0, block: first }, { offset: last.text.length, block: last })
 }
 
 /** Wraps the outermost blocks of a selection; false for labels that cannot hold several. */

@@ -58,8 +58,5 @@ function formatAcross(vorna: Vorna, type: string, { first, firstOffset, last, la
   const [from, to] = [formatted.at(0), formatted.at(-1)]
   if (!from || !to) return
   vorna.editor.scrollPage?.reveal(to.content)
-  selection.setSelection(
-    { offset: from.start, block: from.content, path: from.content.path },
-    { offset: to.end, block: to.content, path: to.content.path },
-  )
+  selection.setSelection({ offset: from.start, block: from.content }, { offset: to.end, block: to.content })
 }

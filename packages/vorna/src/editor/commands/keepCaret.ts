@@ -1,6 +1,6 @@
 import type { Content } from '../../block/base/content'
 import type { TreeNode } from '../../block/base/treeNode'
-import { comparePaths } from '../../selection/textSelection'
+import { comparePaths } from '../../selection/pagePlaces'
 import type { Vorna } from '../../vorna'
 
 /** A caret that outlives the blocks around it, as their texts stay in order. */
@@ -75,8 +75,7 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
       offset -= length + 1
       content = next
     }
-    const { path, text } = content
-    return { block: content, path, offset: Math.min(offset + content.wordsOffset, text.length) }
+    return { block: content, offset: Math.min(offset + content.wordsOffset, content.text.length) }
   })
   if (!anchor || !focus) return
   if (anchor.block === focus.block) {
