@@ -21,6 +21,8 @@ export function composeBesideSyntax({ domNode }: Vorna) {
   let edge: Element = syntax
   while (edge.parentElement && edge.parentElement !== content && !(isBefore ? edge.previousSibling : edge.nextSibling))
     edge = edge.parentElement
+  // At the start of a line the browser would go on in the line above.
+  if (isBefore && endsLine(edge.previousSibling)) return
   const typed = document.createTextNode('')
   if (isBefore) edge.before(typed)
   else edge.after(typed)
@@ -31,3 +33,5 @@ export function composeBesideSyntax({ domNode }: Vorna) {
   })
   selection.collapse(typed, 0)
 }
+
+const endsLine = (node: Node | null) => node?.textContent?.endsWith('\n') || node?.lastChild instanceof HTMLBRElement

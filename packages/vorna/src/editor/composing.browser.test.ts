@@ -52,6 +52,29 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  test.each(['one\n|[two](a.org)', 'one\n|<u>two</u>', '|a|b|\n|-|-|\n|one<br>^**two**|c|'])(
+    'it stays in its line at the start of %s',
+    async (text) => {
+      const caret = text.includes('^') ? '^' : '|'
+      const editor = mount(text, { caret })
+      await editor.compose(['n', 'に', '日本'])
+      expect(editor.marked()).toContain(`日本${caret}${text.split(caret)[1]?.slice(0, 7)}`)
+      expect(editor.markdown).toMatch(/one(?:\n|<br>)日本/)
+      expect(editor.disagreement()).toBeNull()
+    },
+  )
+
+  test.each([
+    ['see `one`|, or `|two`', 'see `one`你|`two`'],
+    ['see [one]|(a.org) or t|wo', 'see [one](a.org)你|wo'],
+    ['see |it or [one](|a.org) now', 'see 你| now'],
+  ])('over %s it takes what a letter would take', async (marked, expected) => {
+    const editor = mount(marked)
+    await editor.compose(['n', '你'])
+    expect(editor.marked()).toBe(expected)
+    expect(editor.disagreement()).toBeNull()
+  })
+
   test.each(['# |one', '{++a++}| b', '{++|a++} b', '|{~~a~>b~~}', '**a**| b', 'a $x$| b', 'a <u>b</u>| c'])(
     'it is seen as text beside the syntax of %s',
     async (before) => {

@@ -98,17 +98,18 @@ export function composeOverBlocks(vorna: Vorna) {
   const range = vorna._liveSelectionRange()
   if (!selected || !range) return
   const { first, firstOffset: start, lastOffset: end } = range
-  const edge =
-    selected.isSelectionInSameBlock && isFormat(first)
-      ? placeOverEdge(first.inlineRenderer.tokensOf(first), { start, end })
-      : null
+  const format = selected.isSelectionInSameBlock && isFormat(first) ? first : null
+  const edge = format && placeOverEdge(format.inlineRenderer.tokensOf(format), { start, end })
   if (edge !== null && start < end) return first.setCursor(edge, edge)
-  if (selected.isSelectionInSameBlock && (vorna.suggestInitials || !first.cutsFormat({ start, end }))) return
+  const isLeftToPage = vorna.suggestInitials || start === end || !format || format.isTypedOverByPage({ start, end })
+  if (selected.isSelectionInSameBlock && isLeftToPage) return
   if (vorna.suggestInitials) {
     // The browser counts on from there, wherever the caret has gone.
     first.setCursor(start, start)
     first.refusedOver = selected
     vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
+  } else if (format) {
+    format.clearForTyping({ start, end })
   } else {
     cutAsStep(vorna, true)
     vorna.editor.history.continueStep()

@@ -152,10 +152,6 @@ export abstract class Content extends TreeNode {
   seenBetween(start: number, end: number, _caret?: number, _by?: SeenBy): ISeen[] {
     return start < end ? [{ start, end, text: this.text.slice(start, end) }] : []
   }
-  /** Whether the page would leave half of a format behind when that part is replaced. */
-  cutsFormat(_range: IRange): boolean {
-    return false
-  }
   /** The text with pieces in the place of a range: the one way to change it other than by typing. */
   changed(range: IRange, pieces: readonly ITextPiece[] = [], { text = this.text }: IChangeOptions = {}): IChangedText {
     return spliced(text, range, pieces.map((piece) => piece.source).join(''))

@@ -359,8 +359,12 @@ export abstract class Format extends Content {
     return seenIn(this.text, this.inlineRenderer.tokensOf(this), { start, end }, caret, by)
   }
 
-  override cutsFormat(range: IRange): boolean {
-    return cutsFormat(this.source(), range)
+  /** Whether the page can type over it alone; else it would leave half of a format behind, or write into a hidden address. */
+  isTypedOverByPage(range: IRange): boolean {
+    const source = this.source()
+    if (cutsFormat(source, range)) return false
+    const { text, offset } = roomFor(source, range)
+    return offset === range.start && text === this.text.slice(0, range.start) + this.text.slice(range.end)
   }
 
   override changed(range: IRange, pieces: readonly ITextPiece[] = [], options: IChangeOptions = {}): IChangedText {
@@ -396,13 +400,18 @@ export abstract class Format extends Content {
       return void this._suggestRegion(region, event.inputType)
     }
     event.preventDefault()
-    const { history } = this.vorna.editor
     const range = { start: start.offset, end: end.offset }
-    if (!typed) return history.asOneStep(() => this.replace(range, ''))
+    if (!typed) return this.vorna.editor.history.asOneStep(() => this.replace(range, ''))
+    this._type(typed, this.clearForTyping(range))
+  }
+
+  /** Takes away what is to be typed over, and puts the caret there: what is typed belongs to the same step. */
+  clearForTyping(range: IRange): number {
+    const { history } = this.vorna.editor
     const { text, offset } = roomFor(this.source(), range)
     history.asOneStep(() => this.write(text, offset))
     history.continueStep()
-    this._type(typed, offset)
+    return offset
   }
 
   private _noteAround(offset: number): IInlineToken | undefined {
