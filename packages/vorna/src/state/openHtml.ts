@@ -24,10 +24,9 @@ function missingEnd(text: string): string {
 /** Code that has come into HTML ends with it. */
 function missingFence(text: string): string {
   if (!/^ {0,3}(?:`{3}|~{3})/m.test(text)) return ''
-  const last = lexBlock(text).at(-1)
+  const last = lexBlock(`${text}\n\nx`).at(-1)
   const [, fence] = /^ {0,3}(`{3,}|~{3,})/.exec(last?.type === 'code' ? last.raw : '') ?? []
-  const isClosed = fence && last?.raw.trimEnd().split('\n').slice(1).at(-1)?.trim().startsWith(fence)
-  return fence && !isClosed ? `\n${fence}` : ''
+  return fence ? `\n${fence}` : ''
 }
 
 const holdsOpen = (state: IBlockState): boolean =>

@@ -227,6 +227,7 @@ test.each([
   ['<div>', ''],
   ['<div>\n\n```\na\n</div>', '\n```'],
   ['```\na\n```\n<br>', ''],
+  ['```\na\n```<!-- c -->', '\n```'],
 ])('HTML hides nothing that follows it: %j', (text, end) => {
   const states: IBlockState[] = [
     { name: 'html-block', text },

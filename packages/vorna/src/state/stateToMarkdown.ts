@@ -177,7 +177,7 @@ export class ExportMarkdown {
     const mustLoseIndent = this.#lead !== null || (before !== null && isList(before))
     switch (state.name) {
       case 'paragraph': {
-        const isIndented = mustLoseIndent || /^(?:[ \t]*\n)*(?: {4}| {0,3}\t)/.test(state.text)
+        const isIndented = mustLoseIndent || /^(?:[ \t]*\n| {4}| {0,3}\t)/.test(state.text)
         const text = isIndented ? trimStart(state.text) : state.text
         return isUnread(state) ? text : plainText(text, (some) => this.#isRead({ ...state, text: some }, some, indent))
       }

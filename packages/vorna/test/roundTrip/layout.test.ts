@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { Layout } from '../../src/state/layout/authorsText'
 import type { IDialect } from '../../src/state/layout/parts'
 import { MarkdownToState } from '../../src/state/markdownToState'
+import { rewriteBlock } from '../../src/state/rewriteBlock'
 import type { IBlockState, IBulletListState } from '../../src/types'
 import { random } from '../support/random'
 import { read, settled, WHOLE_DIALECT, write } from './compare'
@@ -167,6 +168,17 @@ test.each([
 test('code that becomes text keeps its indents', () => {
   const text: IBlockState[] = ['a', '  b'].map((text) => ({ name: 'paragraph', text }))
   expect(given('```\na\n\n  b\n```\n').after(text).text).toBe('a\n\n  b\n')
+})
+
+test('an item that loses the words of its first line leaves those around it alone', () => {
+  const before = given('3)\ta\n\tb\n 4) c\n6)\td\n')
+  const edited = states('3) x\n4) c\n5) d\n').map((list) => rewriteBlock(list, (text) => (text === 'x' ? '\nb' : text)))
+  expect(before.after(edited).text).toBe('3)\tb\n 4) c\n6)\td\n')
+})
+
+test('dollars of a formula that is new end none that begins above the heading before it', () => {
+  const edited = [...states('a\n$$\n# B\n'), ...states('$$\n\n$$\n')]
+  expect(given('a\n$$\n# B\n').after(edited).text).toBe('a\n$$\n\n# B\n\n$$\n\n$$\n')
 })
 
 test('a list that is cut in two keeps its columns in both parts', () => {

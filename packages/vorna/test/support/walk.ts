@@ -108,7 +108,9 @@ const UNFINISHED = /^\s*(?:\[.+\]:|<|[-+*]\s*$|\d+[.)]\s*$)/
 function whenRead(states: readonly IBlockState[], read: (state: IBlockState) => IBlockState[]): IBlockState[] {
   return states.flatMap((state) => {
     const text = textsIn([state]).at(-1)?.split('\n').slice(2).join('\n') ?? ''
-    const isUnfinished = UNFINISHED.test(text) && (state.name === 'paragraph' || /^\W*$/.test(text))
+    // An item is written with its list alone.
+    const isWritten = state.name === 'paragraph' || (/^\W*$/.test(text) && !state.name.endsWith('list-item'))
+    const isUnfinished = UNFINISHED.test(text) && isWritten
     if (isUnfinished || state.name === 'html-block' || state.name === 'thematic-break') return read(state)
     if (!('children' in state) || state.name === 'table') return [state]
     return [Object.assign({}, state, { children: whenRead(state.children, read) })]

@@ -21,7 +21,7 @@ const OPENING = /^(\${1,2})(?!\$)([ \t]*\n)?/
 const LABEL = /[ \t]*(?:\{[^{}\n]*\}[ \t]*)?(?=\n|$)/y
 const BLANK_LINE = /(?:^|\n)[ \t]*\n/
 /** No formula holds one, so what goes on that far was never closed. */
-const HEADING = /\n[ \t]*\n {0,3}#{1,6}[ \t]/
+const HEADING = /(?:^|\n)[ \t]*\n {0,3}#{1,6}[ \t]/
 
 interface IBlockFormula {
   raw: string

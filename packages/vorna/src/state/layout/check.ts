@@ -29,6 +29,8 @@ export function clustersOf(old: readonly IPart[], parts: readonly IPart[]): Clus
 /** Formulas begin and end far from each other. */
 const DOLLARS = /^ {0,3}\${1,2}|\${1,2}[ \t]*$/m
 const isOpen = ({ state }: IPart) => state.name === 'paragraph' && state.text.includes('$') && DOLLARS.test(state.text)
+/** No formula goes on behind an empty line with a heading below it. */
+const endsFormula = ({ state, gap = [] }: IPart) => state.name === 'atx-heading' && gap.length > 0
 
 /** What the text around some parts is read with: as much as could reach in there, or be reached. */
 export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster {
@@ -38,10 +40,9 @@ export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster 
   const areLists = (index: number) => isList(parts[index - 1]!.state) && isList(parts[index]!.state)
   while (first > 0 && areLists(first)) first -= 1
   while (last < parts.length && areLists(last)) last += 1
-  for (let index = first; index > 0 && parts[index]!.state.name !== 'atx-heading'; index--)
+  for (let index = first; index > 0 && !endsFormula(parts[index]!); index--)
     if (isOpen(parts[index - 1]!)) first = index - 1
-  if (parts.slice(first, last).some(isOpen))
-    while (last < parts.length && parts[last - 1]!.state.name !== 'atx-heading') last += 1
+  if (parts.slice(first, last).some(isOpen)) while (last < parts.length && !endsFormula(parts[last - 1]!)) last += 1
   return [first, last]
 }
 
