@@ -42,6 +42,22 @@ test('who writes on at a box writes at the caret', async () => {
   expect(editor.marked()).toBe('axy|\n\n- [ ] b')
 })
 
+test.each([
+  ['code', `\`\`\`js\n${'wide '.repeat(99)}\n\`\`\``],
+  ['table', `| ${'wide | '.repeat(99)}\n|${' --- |'.repeat(99)}`],
+  ['formula', `$$\n${'w + '.repeat(99)}x\n$$`],
+])('wide %s does not hold the keys, whichever way they come', async (_kind, block) => {
+  const editor = mount(`a‸ [b](c.md)\n\n${block}`, { caret: '‸' })
+  await expect.poll(() => editor.vorna.domNode.querySelector('.vn-math-preview:empty')).toBeNull()
+  const outside = document.createElement('button')
+  document.body.append(outside)
+  await editor.press('{Escape}{Tab}{Tab}')
+  expect(document.activeElement).toBe(outside)
+  await editor.press('{Shift>}{Tab}{/Shift}x')
+  expect(editor.markdown).toMatch(/^ax /)
+  outside.remove()
+})
+
 test('links are stops too: Enter opens one, and the text stays as it was', async () => {
   const editor = mount('- [ ] a\n\nb| [c](d.md) <https://e.f>')
   const opened: string[] = []

@@ -40,7 +40,8 @@ export function watchTabOut(vorna: Vorna) {
     },
     isForControl(event: KeyboardEvent): boolean {
       const { target, key } = event
-      if (!isHTMLElement(target) || target === domNode || !target.matches(STOPS)) return false
+      // Also a wide block: the browser leads to what can only be scrolled.
+      if (!isHTMLElement(target) || target === domNode || !domNode.contains(target)) return false
       const isWriting = (key.length === 1 && key !== ' ') || key === 'Backspace' || key === 'Escape'
       if (isWriting) domNode.focus({ preventScroll: true })
       else if (key === 'Tab') goOn(vorna, event, target)
@@ -74,19 +75,20 @@ function leave(vorna: Vorna, event: KeyboardEvent): void {
   goOn(vorna, event, from)
 }
 
-/** Behind the last stop the browser leads on. */
+/** Behind the last stop the browser leads on, from the end of the text: it would stop at each wide block before it. */
 function goOn(vorna: Vorna, event: KeyboardEvent, from: Node | null | undefined): void {
   if (!from) return
   const next = findNext(vorna, from, event.shiftKey)
-  if (next) event.preventDefault()
-  // From the text itself the browser would go to its first stop, so it starts at the last one.
-  const stop = next ?? (event.shiftKey ? null : stopsIn(vorna.domNode).at(-1))
-  if (stop?.isContentEditable || stop?.matches(WITH_TOOLS)) focusForNow(stop)
-  else stop?.focus()
+  if (next) {
+    event.preventDefault()
+    if (next.isContentEditable || next.matches(WITH_TOOLS)) focusForNow(next)
+    else next.focus()
+  } else if (!event.shiftKey) {
+    const elements = [...vorna.domNode.querySelectorAll<HTMLElement>('*')]
+    const end = elements.findLast((element) => element.checkVisibility())
+    if (end) focusForNow(end, true)
+  }
 }
-
-const stopsIn = (part: HTMLElement): HTMLElement[] =>
-  [...part.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility())
 
 /** What is far from the window has no elements, and gets them where there may be a stop. */
 function findNext(vorna: Vorna, from: Node, isBack: boolean): HTMLElement | undefined {
@@ -119,8 +121,8 @@ const isPlain = (state: IBlockState): boolean =>
   !('children' in state && !state.children.every(isPlain))
 
 /** A link that could always have the focus would take it from the text with every click. */
-function focusForNow(link: HTMLElement): void {
+function focusForNow(link: HTMLElement, preventScroll = false): void {
   link.tabIndex = -1
   link.addEventListener('blur', () => link.removeAttribute('tabindex'), { once: true })
-  link.focus()
+  link.focus({ preventScroll })
 }
