@@ -1,15 +1,15 @@
 import { minBy } from 'es-toolkit'
+import { BlockGroups, type IReadingPlace } from '../offscreen/blockGroups'
+import { farChildrenAt, showFarChildrenIn } from '../offscreen/longBlock'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
 import { findScrollContainer, isElement } from '../utils/dom'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
 import type { Content } from './base/content'
-import { farChildrenAt, showFarChildrenIn } from './base/longBlock'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { getBlock } from './base/treeNode'
-import { BlockGroups, type IReadingPlace } from './blockGroups'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')

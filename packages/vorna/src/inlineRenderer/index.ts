@@ -1,11 +1,11 @@
 import { isEqual } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
+import { LongTexts } from '../offscreen/longTexts'
 import { keepSelectionEnd } from '../selection/pagePlaces'
 import { Equations, equationsAfter } from '../state/equations'
 import type { IBlockState, IHighlight, IInlineToken } from '../types'
 import { sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
-import { LongTexts } from './longTexts'
 import { Renderer } from './renderer'
 import { type ITokenizerSettings, labelKey, noteKey, readDefinition, tokenizer } from './tokenizer'
 

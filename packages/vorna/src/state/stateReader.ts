@@ -1,4 +1,4 @@
-import { extentOf } from '../block/extent'
+import { extentOf } from '../offscreen/extent'
 import type { IBlockState } from '../types'
 
 /** Hands out blocks that are known already in stretches, as the reader of a long text does. */

@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit'
-import { LongBlock } from '../../src/block/base/longBlock'
 import type { Parent } from '../../src/block/base/parent'
 import { getBlock } from '../../src/block/base/treeNode'
+import { LongBlock } from '../../src/offscreen/longBlock'
 import { getTextContent, PREVIEW_CLASSES } from '../../src/selection/dom'
 import type { IBlockState } from '../../src/types'
 import type { Vorna } from '../../src/vorna'

@@ -11,7 +11,7 @@
 import { onTestFinished } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { Vorna } from '../../src'
-import { LONG } from '../../src/inlineRenderer/longTexts'
+import { LONG } from '../../src/offscreen/longTexts'
 import { placeWhenWritten } from '../../src/selection/sourceCursor'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'

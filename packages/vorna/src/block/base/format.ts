@@ -1,6 +1,6 @@
 import { CLASS_NAMES } from '../../config'
-import { LongTexts } from '../../inlineRenderer/longTexts'
 import { shownToken } from '../../inlineRenderer/shownToken'
+import { LongTexts } from '../../offscreen/longTexts'
 import { isAuthorTag, isCriticComment } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
 import { editRegion, type IEditRegion, suggestEdit } from '../../review/suggest'

@@ -1,8 +1,8 @@
 import { afterEach, expect, it } from 'vitest'
 import { frames, mount, pageOf, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { random } from '../../../test/support/random'
+import { LongBlock } from '../../offscreen/longBlock'
 import { isList } from './lists'
-import { LongBlock } from './longBlock'
 
 afterEach(unmountAll)
 

@@ -1,6 +1,6 @@
+import type { IExpectedSize, IOrdinal } from '../../offscreen/longBlock'
+import { LongContainer } from '../../offscreen/longContainer'
 import type { IBulletListState, IOrderListState, ITaskListState } from '../../types'
-import type { IExpectedSize, IOrdinal } from './longBlock'
-import { LongContainer } from './longContainer'
 import type { Parent } from './parent'
 import { setAttribute } from './treeNode'
 

@@ -1,5 +1,5 @@
+import { LongContainer } from '../../offscreen/longContainer'
 import type { IBlockQuoteState } from '../../types'
-import { LongContainer } from '../base/longContainer'
 
 export class BlockQuote extends LongContainer<IBlockQuoteState> {
   static override blockName = 'block-quote'

@@ -1,5 +1,5 @@
+import { LongContainer } from '../../offscreen/longContainer'
 import type { IListItemState } from '../../types'
-import { LongContainer } from '../base/longContainer'
 
 export class ListItem extends LongContainer<IListItemState> {
   static override blockName = 'list-item'

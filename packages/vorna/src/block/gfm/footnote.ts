@@ -1,10 +1,10 @@
 import { CLASS_NAMES } from '../../config'
 import { labelKey } from '../../inlineRenderer/tokenizer'
+import { LongContainer } from '../../offscreen/longContainer'
 import { comparePaths } from '../../selection/pagePlaces'
 import { textsWith } from '../../state/textsWith'
 import type { IFootnoteState } from '../../types'
 import type { Content } from '../base/content'
-import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
 

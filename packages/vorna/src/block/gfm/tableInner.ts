@@ -1,5 +1,5 @@
+import { type IExpectedSize, type IOrdinal, LongBlock } from '../../offscreen/longBlock'
 import type { ITableState, JSONPath } from '../../types'
-import { type IExpectedSize, type IOrdinal, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableRow } from './tableRow'
 import { widestRows } from './widestRows'

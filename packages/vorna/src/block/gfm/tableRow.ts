@@ -1,5 +1,5 @@
+import { type IExpectedSize, type IOrdinal, LONG, LongBlock } from '../../offscreen/longBlock'
 import type { ITableRowState } from '../../types'
-import { type IExpectedSize, type IOrdinal, LONG, LongBlock } from '../base/longBlock'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
 

@@ -1,5 +1,5 @@
+import { LongContainer } from '../../offscreen/longContainer'
 import type { ITaskListItemState } from '../../types'
-import { LongContainer } from '../base/longContainer'
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { loadBlock } from '../registry'

@@ -1,8 +1,8 @@
 /** Where a command acts: the caret's content, the blocks around it, and the blocks of a selection. */
 import type { Content } from '../../block/base/content'
-import { LongContainer } from '../../block/base/longContainer'
 import type { Parent } from '../../block/base/parent'
 import type { TreeNode } from '../../block/base/treeNode'
+import { LongContainer } from '../../offscreen/longContainer'
 import type { Vorna } from '../../vorna'
 
 /** The stored selection outlives a trip through a menu, which takes the focus. */

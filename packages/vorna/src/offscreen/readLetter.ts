@@ -1,5 +1,5 @@
 /** What somebody reads, told by a letter: it is found again when lines break anew or pieces of the text are drawn otherwise. */
-import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, rectAfter } from './dom'
+import { findContentDOM, getNodeAndOffset, getOffsetOfPosition, rectAfter } from '../selection/dom'
 
 interface IReadPlace {
   /** The content's element. */

@@ -1,9 +1,9 @@
 import { sum } from 'es-toolkit'
-import { BLOCK_DOM_PROPERTY } from '../../config'
-import type { IContainerState } from '../../types'
-import { IContainerQueryBlock } from './containerQueryBlock'
-import type { Parent } from './parent'
-import { createDomNode, getBlock, type TreeNode } from './treeNode'
+import { IContainerQueryBlock } from '../block/base/containerQueryBlock'
+import type { Parent } from '../block/base/parent'
+import { createDomNode, getBlock, type TreeNode } from '../block/base/treeNode'
+import { BLOCK_DOM_PROPERTY } from '../config'
+import type { IContainerState } from '../types'
 
 /** Numbers of children; a test makes them small. */
 export const LONG = {

@@ -1,9 +1,9 @@
-import type { IContainerState } from '../../types'
-import { extentOf } from '../extent'
-import { countFor, numberingOf } from '../numbering'
-import { createBlock } from '../registry'
+import type { Parent } from '../block/base/parent'
+import { createBlock } from '../block/registry'
+import type { IContainerState } from '../types'
+import { extentOf } from './extent'
 import { type IExpectedSize, type IOrdinal, LongBlock } from './longBlock'
-import type { Parent } from './parent'
+import { countFor, numberingOf } from './numbering'
 
 /** It holds blocks of whatever kind its state names, and can hold a whole book. */
 export abstract class LongContainer<State extends IContainerState, Child extends Parent = Parent> extends LongBlock<

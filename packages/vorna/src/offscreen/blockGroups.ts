@@ -1,14 +1,14 @@
+import type { Content } from '../block/base/content'
+import type { Parent } from '../block/base/parent'
+import { createDomNode, getBlock, type TreeNode } from '../block/base/treeNode'
+import type { ScrollPage } from '../block/scrollPage'
 import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
-import { letterAt, topOfLetter } from '../selection/readLetter'
 import type { JSONPath } from '../types'
 import { findScrollContainer } from '../utils/dom'
-import type { Content } from './base/content'
-import { LongBlock } from './base/longBlock'
-import type { Parent } from './base/parent'
-import { createDomNode, getBlock, type TreeNode } from './base/treeNode'
 import { extentOf } from './extent'
+import { LongBlock } from './longBlock'
 import { counterReset, FIRST_NUMBERS, type INumbering, numberingOf, numbersAfter } from './numbering'
-import type { ScrollPage } from './scrollPage'
+import { letterAt, topOfLetter } from './readLetter'
 
 /** A run of top-level blocks. A far one is an empty element with a height. */
 interface IGroup {

@@ -3,12 +3,12 @@
  * them stands there as it is written. To draw thousands of formats would take seconds, and nobody sees them.
  */
 import type { Content, IRenderCursor } from '../block/base/content'
-import { letterAt, topOfLetter } from '../selection/readLetter'
+import { morph } from '../inlineRenderer/morph'
+import type { Renderer } from '../inlineRenderer/renderer'
 import type { IInlineToken, IRange, ITextToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
-import { morph } from './morph'
-import type { Renderer } from './renderer'
+import { letterAt, topOfLetter } from './readLetter'
 
 /** Numbers of characters; a test makes them small. */
 export const LONG = {
