@@ -483,6 +483,14 @@ test('a new document ends with a line end, and an emptied one is empty', () => {
   expect(given('a\n\n\n').after(states('')).text).toBe('')
 })
 
+test.each(['<p align="center">c</p>', '<center>*c*</center> d', '<br>', '<Box width="3" />', '<!-- c -->'])(
+  'HTML that somebody types from its beginning to its end stays as it was typed: %s',
+  (text) => {
+    const typed: IBlockState[] = [...states('a'), { name: 'paragraph', text }, ...states('b')]
+    expect(given('a\n\nx\n\nb\n').after(typed).text).toBe(`a\n\n${text}\n\nb\n`)
+  },
+)
+
 test.each([
   '<script> tags are blocked.',
   '<style>',

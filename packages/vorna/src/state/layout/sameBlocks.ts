@@ -1,5 +1,6 @@
 /** Whether two documents say the same, whatever their layout. */
 import { isEqual } from 'es-toolkit'
+import { VOID_HTML_TAGS } from '../../config'
 import type { IBlockState } from '../../types'
 import { isBlank, isList, markOf } from '../siblings'
 import { trim, trimEnd } from '../trim'
@@ -34,7 +35,7 @@ export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   if (one === other) return true
   if (one.name !== other.name) {
     const bothEmpty = levelOfEmpty(one) > 0 && levelOfEmpty(one) === levelOfEmpty(other)
-    return bothEmpty || (isComment(one) && isComment(other) && trim(one.text) === trim(other.text))
+    return bothEmpty || (isHtml(one) && isHtml(other) && trim(one.text) === trim(other.text))
   }
   if ('children' in one) {
     if (!('children' in other)) return false
@@ -48,9 +49,15 @@ export function isSameBlock(one: IBlockState, other: IBlockState): boolean {
   return isEqual(meaningOf(one), meaningOf(other))
 }
 
-/** One that is text to the editor is a block to readers, and hidden for both. */
-const isComment = (state: IBlockState): state is Extract<IBlockState, { text: string }> =>
-  /^(?:paragraph|html-block)$/.test(state.name) && 'text' in state && /^\s*<!--(?:(?!-->)[\s\S])*-->/.test(state.text)
+/** A comment, or an element from its beginning to its end. */
+const HTML = new RegExp(
+  `^\\s*<(?:!--(?:(?!-->)[^])*--|[a-z][^<>]*/|(?:${VOID_HTML_TAGS.join('|')})(?: [^<>]*)?|([a-z][\\w-]*)(?:\\s[^<>]*)?>[^]*</\\1)>`,
+  'i',
+)
+
+/** What is text to the editor is a block to readers, and both show it as HTML. */
+const isHtml = (state: IBlockState): state is Extract<IBlockState, { text: string }> =>
+  /^(?:paragraph|html-block)$/.test(state.name) && 'text' in state && HTML.test(state.text)
 
 /** An underline alone would be a break: a heading without words has marks, whichever it had. */
 const levelOfEmpty = (state: IBlockState) =>
