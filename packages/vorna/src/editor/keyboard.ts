@@ -62,7 +62,11 @@ function handleKeydown(vorna: Vorna, event: KeyboardEvent) {
   if (!selected) return
   const caret = selected.isSelectionInSameBlock ? selected.anchor : caretFrom(event, selected)
   if (!caret) return keyOverBlocks(vorna, event)
-  if (!selected.isSelectionInSameBlock) caret.block.setCursor(caret.offset, caret.offset, true)
+  if (!selected.isSelectionInSameBlock) {
+    // Down from the last line opens a new one for a caret alone.
+    const start = event.key !== 'ArrowDown' ? caret.offset : caret.offset > 0 ? 0 : caret.block.text.length
+    caret.block.setCursor(start, caret.offset, true)
+  }
   if (!event.defaultPrevented && !formatByKey(vorna, event, caret.block)) editor.keyInText(event, caret)
 }
 

@@ -383,7 +383,8 @@ export abstract class Content extends TreeNode {
 
   /** Up or down, to the next text. */
   leaveLines(isUp: boolean, offset: number) {
-    const target = textBeside(this, !isUp, isUp) ?? (isUp || !this.text ? null : this.appendParagraph())
+    const isEnd = !isUp && !this.getCursor()?.isCollapsed
+    const target = textBeside(this, !isUp, isUp) ?? (isUp || isEnd || !this.text ? null : this.appendParagraph())
     if (target) {
       const place = this.selection.column.find(target, isUp)
       this.update()
@@ -392,7 +393,7 @@ export abstract class Content extends TreeNode {
     } else if (isUp && !openAbove(this.previousContentInContext() ?? this) && offset > this.wordsOffset) {
       const start = { offset: this.wordsOffset }
       this.follow({ anchor: start, focus: start }, true)
-    }
+    } else if (isEnd) this.setCursor(this.text.length, this.text.length, true)
   }
 
   /**
