@@ -33,6 +33,17 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
+  test('an empty cell holds nothing else, saved meanwhile or left', async () => {
+    const editor = mount('|a|b|\n|-|-|\n|^|c|', { caret: '^' })
+    await show('ni')
+    expect(editor.markdown).toContain('| ni  | c   |')
+    editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1, true)
+    await nextFrame()
+    await editor.press('x')
+    expect(editor.marked()).toContain('| ni  | cx^  |')
+    expect(editor.disagreement()).toBeNull()
+  })
+
   test('its end may come without a word', async () => {
     const editor = mount('a|b\n\nc')
     await show('ni')

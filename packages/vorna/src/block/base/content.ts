@@ -355,7 +355,10 @@ export abstract class Content extends TreeNode {
   /** Records what is being composed, for whoever saves the document now. The composition goes on. */
   commitComposed() {
     if (!this.isComposed || !this.isDrawn || this.vorna.suggestInitials || this.is('language-input')) return
-    this.text = getTextContent(this.domNode, PREVIEW_CLASSES)
+    this.text = this.composedText
+  }
+  protected get composedText(): string {
+    return getTextContent(this.domNode, PREVIEW_CLASSES)
   }
 
   /** The page does not always tell the end of a composition. */

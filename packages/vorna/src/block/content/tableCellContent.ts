@@ -125,15 +125,32 @@ export class TableCellContent extends Format {
   }
 
   override composeHandler(event: Event) {
+    const isFromEmpty = event.type === 'compositionend' && this._removeZeroWidthSpace()
     super.composeHandler(event)
-    if (event.type === 'compositionstart' && this.text === '') {
-      this._hasZeroWidthSpaceAtBeginning = true
-      this.domNode.textContent = ZERO_WIDTH_SPACE
-    } else if (event.type === 'compositionend' && this._hasZeroWidthSpaceAtBeginning) {
-      this._hasZeroWidthSpaceAtBeginning = false
-      // The page may have composed on either side of it.
-      this.text = this.text.replace(ZERO_WIDTH_SPACE, '')
-      this.setCursor(this.text.length, this.text.length, true)
+    if (isFromEmpty) this.setCursor(this.text.length, this.text.length, true)
+    if (event.type !== 'compositionstart' || this.text !== '') return
+    this._hasZeroWidthSpaceAtBeginning = true
+    this.domNode.textContent = ZERO_WIDTH_SPACE
+  }
+
+  override endComposed() {
+    this._removeZeroWidthSpace()
+    super.endComposed()
+  }
+
+  protected override get composedText(): string {
+    const text = super.composedText
+    return this._hasZeroWidthSpaceAtBeginning ? text.replace(ZERO_WIDTH_SPACE, '') : text
+  }
+
+  /** The page may have composed on either side of it. */
+  private _removeZeroWidthSpace(): boolean {
+    if (!this._hasZeroWidthSpaceAtBeginning) return false
+    this._hasZeroWidthSpaceAtBeginning = false
+    for (const node of this.domNode.childNodes) {
+      const at = node instanceof Text ? node.data.indexOf(ZERO_WIDTH_SPACE) : -1
+      if (node instanceof Text && at >= 0) node.deleteData(at, 1)
     }
+    return true
   }
 }
