@@ -221,6 +221,32 @@ it('leaves the reader where he is, far from the caret, when a panel is closed ag
   expect(await scrolled()).toBeLessThan(100)
 })
 
+it('shows what is being read at the same height as plain text and back, wherever the caret is', async () => {
+  const application = await open(Array.from({ length: 400 }, (_, line) => `Line ${line}.\n`).join('\n'))
+  const topOf = (words: string) =>
+    application.evaluate<number | undefined>(`(() => {
+      const texts = [...document.querySelectorAll(document.querySelector('.cm-line') ? '.cm-line' : '.vn-content')]
+      return texts.find(({ textContent }) => textContent === '${words}')?.getBoundingClientRect().top
+    })()`)
+  const switchTo = async (isPlain: boolean, words: string, top: number) => {
+    await application.press('Control+E')
+    await application.until(
+      async () => (await application.evaluate('!!document.querySelector(".cm-line")')) === isPlain,
+    )
+    await application.until(async () => Math.abs(((await topOf(words)) ?? 0) - top) < 8, 3000)
+  }
+  await application.evaluate(`document.querySelector('.vn-editor').dispatchEvent(new WheelEvent('wheel'))`)
+  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 5000')
+  const read = () =>
+    application.evaluate<string>(`[...document.querySelectorAll('.vn-content')].find((text) =>
+      text.getBoundingClientRect().top > document.querySelector('.vn-editor').getBoundingClientRect().top)?.textContent`)
+  await application.until(read)
+  const line = await read()
+  const top = (await topOf(line)) ?? 0
+  for (const isPlain of [true, false, true, false]) await switchTo(isPlain, line, top)
+  expect(await topOf(line)).toBeCloseTo(top, 0)
+})
+
 it('leaves another tab where it was read while the find bar is open', async () => {
   const other = join(folder, 'other.md')
   writeFileSync(other, `An apple.\n\n${'Filler.\n\n'.repeat(200)}The end.\n`)

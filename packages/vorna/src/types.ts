@@ -193,6 +193,10 @@ export interface ILineColumn {
   line: number
   ch: number
 }
+/** A place that somebody looks at, and where the top of its line stands on the screen. */
+export interface ILineInSight extends ILineColumn {
+  top: number
+}
 /** A caret in the document's Markdown text; the anchor may lie after the focus. */
 export interface IIndexCursor {
   anchor: ILineColumn

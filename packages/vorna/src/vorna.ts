@@ -19,7 +19,13 @@ import type { ISearchOptions } from './search/match'
 import { isInPlace } from './selection/imageSelection'
 import { movedSelection } from './selection/movedPlace'
 import { isBefore } from './selection/pagePlaces'
-import { getCursorOffset, setCursor, setCursorByOffset } from './selection/sourceCursor'
+import {
+  getCursorOffset,
+  getLineInSight,
+  setCursor,
+  setCursorByOffset,
+  showLineInSight,
+} from './selection/sourceCursor'
 import type { IPublicCursorInput, ISelection, ITextPlace } from './selection/types'
 import { addressRewrite } from './state/addresses'
 import { findAnchor } from './state/anchors'
@@ -36,6 +42,7 @@ import type {
   ICriticMark,
   IHistorySelection,
   IIndexCursor,
+  ILineInSight,
   ILocale,
   ITocEntry,
   IUiPluginInstance,
@@ -365,6 +372,13 @@ export class Vorna {
   }
   getCursorOffset(): IIndexCursor | null {
     return getCursorOffset(this)
+  }
+  /** What stays in its place on the screen when the document is shown as plain text, and the way back. */
+  getLineInSight(): ILineInSight | null {
+    return getLineInSight(this)
+  }
+  showLineInSight(line: ILineInSight) {
+    showLineInSight(this, line)
   }
   replaceCurrentWordInlineUnsafe(word: string, replacement: string): boolean {
     const content = this.editor.activeContentBlock

@@ -1,5 +1,5 @@
 import { minBy } from 'es-toolkit'
-import { BlockGroups, type IReadingPlace } from '../offscreen/blockGroups'
+import { BlockGroups, type IReadingLine, type IReadingPlace } from '../offscreen/blockGroups'
 import { farChildrenAt, showFarChildrenIn } from '../offscreen/longBlock'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
@@ -191,6 +191,14 @@ export class ScrollPage extends Parent<Parent> {
   }
   showPlace(place: IReadingPlace) {
     if (this.find(place.offset)) this.#groups.showPlace(place)
+  }
+
+  /** The same for a form of the document that has no blocks, as its text. */
+  readLine(): IReadingLine | null {
+    return this.#groups.readLine()
+  }
+  showLine(line: IReadingLine) {
+    this.#groups.showLine(line)
   }
 
   /** The contents that have an element, in document order. Those far away render their text when drawn. */

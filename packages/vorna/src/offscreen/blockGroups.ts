@@ -33,6 +33,18 @@ export interface IReadingPlace {
   letter: { path: JSONPath; offset: number; top: number } | null
 }
 
+/** A letter, and where the top of its line stands on the screen. */
+export interface IReadingLine {
+  path: JSONPath
+  offset: number
+  top: number
+}
+
+interface IWindow {
+  top: number
+  height: number
+}
+
 interface IWindowTop {
   /** The block or the list's item at the top of the window. */
   block: Parent
@@ -338,14 +350,14 @@ export class BlockGroups {
     const kept = new Set(this.#between(top - KEPT_MARGIN * height, top + (1 + KEPT_MARGIN) * height))
     const far = this.#groups.filter((group) => group.isShown && !kept.has(group) && !this.#isPinned(group))
     for (const group of far) group.height = (this.#bottomOf(group) - topOf(group)) / group.element.currentCSSZoom
-    this.#place = this.#placeAt(top)
+    this.#place = this.#inSight(window)
 
     for (const group of far) this.#hide(group)
     const missing = [...near].filter((group) => !group.isShown)
     for (const group of missing) this.#show(group)
     this.#drawNumbers()
     // After a jump there was nothing to read there before.
-    this.#place ??= this.#placeAt(top)
+    this.#place ??= this.#inSight(window)
     return this.page.vorna.editor.inlineRenderer.longTexts.settle() || missing.length > 0
   }
 
@@ -430,7 +442,7 @@ export class BlockGroups {
   }
 
   /** The part of the document that can be seen; null while the editor is hidden. */
-  #window(): { top: number; height: number } | null {
+  #window(): IWindow | null {
     const { top, bottom } = findScrollContainer(this.page.domNode).getBoundingClientRect()
     const start = Math.max(0, top)
     const height = Math.min(innerHeight, bottom) - start
@@ -462,8 +474,9 @@ export class BlockGroups {
   // Keeping the reader's place. The browser does so when text above the window changes its height, but not
   // when all lines break anew.
 
-  #placeAt(top: number): IWindowTop | null {
-    for (const group of this.#between(top, top)) {
+  #placeAt({ top, height }: IWindow): IWindowTop | null {
+    // The window can begin between two groups.
+    for (const group of this.#between(top, top + height)) {
       for (const block of group.isShown ? group.blocks : []) {
         const box = block.domNode.getBoundingClientRect()
         if (box.bottom <= top) continue
@@ -475,6 +488,19 @@ export class BlockGroups {
       }
     }
     return null
+  }
+
+  /** What has to stay in its place: the caret's line as long as it can be seen, or else the first line in the window. */
+  #inSight(window: IWindow): IWindowTop | null {
+    const { top, height } = window
+    const { focusBlock, focus } = this.page.vorna.editor.selection
+    const block = focusBlock?.outMostBlock
+    if (focusBlock?.isDrawn && block && focus) {
+      const letter = { content: focusBlock, offset: focus.offset, top: 0 }
+      letter.top = topNow(block, letter) - top
+      if (letter.top >= 0 && letter.top < height) return { block, share: 0, letter }
+    }
+    return this.#placeAt(window)
   }
 
   #recordOf({ block, share, letter }: IWindowTop): IReadingPlace {
@@ -508,8 +534,25 @@ export class BlockGroups {
   /** What the reader sees: given to `showPlace` when the same document was built anew. */
   readPlace(): IReadingPlace | null {
     const window = this.#window()
-    const place = window && this.#placeAt(window.top)
+    const place = window && this.#placeAt(window)
     return place && this.#recordOf(place)
+  }
+
+  /** The line that stays where it is while the document is shown in another form. */
+  readLine(): IReadingLine | null {
+    const window = this.#window()
+    const place = window && this.#inSight(window)
+    const content = place?.letter?.content ?? place?.block.firstContentInDescendant()
+    if (!place || !content) return null
+    const letter = place.letter ?? { content, offset: 0, top: 0 }
+    return { path: [...content.path], offset: letter.offset, top: topNow(place.block, letter) }
+  }
+
+  /** Puts a line there. */
+  showLine({ path, offset, top }: IReadingLine) {
+    const block = Number(path[0])
+    const letter = { path, offset, top: top - (this.#window()?.top ?? 0) }
+    this.showPlace({ offset: block, item: null, share: 0, letter })
   }
 
   showPlace(record: IReadingPlace) {
@@ -530,7 +573,7 @@ export class BlockGroups {
    */
   keepPlace(change: () => void) {
     const window = this.#window()
-    const before = window && this.#placeAt(window.top)
+    const before = window && this.#inSight(window)
     const record = before && this.#recordOf(before)
     change()
     const place = record && (before.block.outMostBlock ? before : this.#find(record))

@@ -8,7 +8,7 @@ import type { TreeNode } from '../block/base/treeNode'
 import { giveData, holdData } from '../state/heldData'
 import type { JSONState } from '../state/jsonState'
 import { told } from '../state/layout/parts'
-import type { IBlockState, ICaretOffset, IIndexCursor, ILineColumn, JSONPath } from '../types'
+import type { IBlockState, ICaretOffset, IIndexCursor, ILineColumn, ILineInSight, JSONPath } from '../types'
 import type { Vorna } from '../vorna'
 import { textAt } from './movedPlace'
 import type { IPublicCursorInput, ISelectionEndpoint, ITextPlace } from './types'
@@ -39,21 +39,40 @@ const endpoint = (block: Content, { offset }: ICaretOffset): ITextPlace => ({ of
 /** False, with nothing changed, when an end lies outside the document's lines. */
 export function setCursorByOffset(vorna: Vorna, { anchor, focus }: IIndexCursor): boolean {
   if (!vorna.editor.scrollPage || !anchor || !focus) return false
-  vorna.flush()
-  const text = giveData(vorna.getText())
-  const lines = text.split('\n')
-  const [from, to] = [anchor, focus].map(({ line, ch }) => {
-    const own = Number.isInteger(line) ? lines[line] : undefined
-    if (own === undefined) return null
-    const start = lines.slice(0, line).reduce((length, before) => length + before.length + 1, 0)
-    return holdData(text.slice(0, start + _clampOffset(ch, own.length))).length
-  })
+  const [from, to] = placesOf(vorna, [anchor, focus])
   if (from === null || from === undefined || to === null || to === undefined) return false
   const first = findInTree(vorna, from)
   const second = from === to ? first : findInTree(vorna, to)
   if (!first || !second) return false
   setCursor(vorna, { anchor: first, anchorBlock: first.block, focus: second, focusBlock: second.block })
   return true
+}
+
+/** Where they stand in the text that has names in place of the data of pictures; null outside of its lines. */
+function placesOf(vorna: Vorna, places: readonly ILineColumn[]): (number | null)[] {
+  vorna.flush()
+  const text = giveData(vorna.getText())
+  const lines = text.split('\n')
+  return places.map(({ line, ch }) => {
+    const own = Number.isInteger(line) ? lines[line] : undefined
+    if (own === undefined) return null
+    const start = lines.slice(0, line).reduce((length, before) => length + before.length + 1, 0)
+    return holdData(text.slice(0, start + _clampOffset(ch, own.length))).length
+  })
+}
+
+/** The line that the reader keeps in sight when the document is shown as text: the caret's, or the first in the window. */
+export function getLineInSight(vorna: Vorna): ILineInSight | null {
+  vorna.flush()
+  const line = vorna.editor.scrollPage?.readLine()
+  const place = line && findInText(vorna, line)
+  return place ? { ...place, top: line.top } : null
+}
+
+export function showLineInSight(vorna: Vorna, line: ILineInSight) {
+  const [place] = placesOf(vorna, [line])
+  const found = typeof place === 'number' ? findInTree(vorna, place) : null
+  if (found) vorna.editor.scrollPage?.showLine({ path: found.block.path, offset: found.offset, top: line.top })
 }
 
 /** The caret as a line and column; null while there is none. */

@@ -4,7 +4,7 @@
  */
 import { giveData, type IHistorySelection, type IReadingPlace, type IStoredImage, type Vorna } from 'vorna'
 import type { FileChange } from '../bus'
-import { isCaretInWindow, scrollToCursor } from '../components/editorView/scrolling'
+import { scrollToCursor, selectInPlace } from '../components/editorView/scrolling'
 import type { useEditorStore } from '../store/editor'
 import type { useReviewStore } from '../store/review'
 import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from './carets'
@@ -177,10 +177,12 @@ export class ShownDocument {
     else this.#commit()
     const own = isUntouched ? serializeCursor(this.#coveredSelection) : null
     this.#coveredSelection = null
-    applyCursor(engine, own ?? cursor)
-    // The caret stood where the rendered document has no text.
-    if (!engine.hasFocus()) engine.focus()
-    if (!own || !isCaretInWindow(engine)) scrollToCursor(engine, 0)
+    selectInPlace(() => {
+      applyCursor(engine, own ?? cursor)
+      // The caret stood where the rendered document has no text.
+      if (!engine.hasFocus()) engine.focus()
+    })
+    this.#showLine()
   }
 
   #replaced(): void {
@@ -205,10 +207,11 @@ export class ShownDocument {
     this.#contentsChanged()
     const isWhereLeft = left !== undefined && cursor === left.cursor
     const ownCursor = (isWhereLeft && left.ownCursor) || cursor
+    this.#goTo(ownCursor, left ? left.ownPlace : this.#document?.readingPlace)
     if (this.isCovered) {
-      applyCursor(engine, ownCursor)
       this.#keepCoveredCaret(isIndexCursor(ownCursor))
-    } else this.#goTo(ownCursor, left ? left.ownPlace : this.#document?.readingPlace)
+      this.noteLine()
+    } else this.#showLine()
     // Meanwhile another program has changed it.
     if (markdown !== text) this.#takeOver({ id, markdown })
   }
@@ -256,9 +259,23 @@ export class ShownDocument {
     this.#placeCaret()
     this.#coveredText = this.editor.currentFile?.markdown ?? ''
     this.#keepCoveredCaret()
+    this.noteLine()
     this.isCovered = true
     // No key may reach a text that nobody sees.
     engine.domNode.inert = true
+  }
+
+  /** Plain text will show the same there. It is asked for before the bars around the text change. */
+  noteLine(): void {
+    const tab = this.editor.currentFile
+    if (tab) tab.inSight ??= this.engine.getLineInSight() ?? undefined
+  }
+
+  /** Where the plain text was left. */
+  #showLine(): void {
+    const tab = this.#document
+    if (tab?.inSight) this.engine.showLineInSight(tab.inSight)
+    if (tab) tab.inSight = undefined
   }
 
   #keepCoveredCaret(isKnownInText = false): void {

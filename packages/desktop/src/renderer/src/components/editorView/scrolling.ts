@@ -38,12 +38,6 @@ function getFocusY(): number | null {
   return topOf(range)
 }
 
-export function isCaretInWindow({ domNode }: Vorna): boolean {
-  const y = getCursorY()
-  const { top, bottom } = domNode.getBoundingClientRect()
-  return y !== null && y >= top && y < bottom
-}
-
 function scrollBy(container: Element, distance: number, duration: number): void {
   animatedScrollTo(container, container.scrollTop + distance / container.currentCSSZoom, duration)
 }

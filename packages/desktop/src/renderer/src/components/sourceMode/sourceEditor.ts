@@ -10,7 +10,7 @@ import {
   lineNumbers,
   type ViewUpdate,
 } from '@codemirror/view'
-import type { IIndexCursor, ILineColumn, ITextSteps } from 'vorna'
+import type { IIndexCursor, ILineColumn, ILineInSight, ITextSteps } from 'vorna'
 import { changeBetween } from 'vorna/utils'
 import { sourceStyleOf } from '../../../../common/theme'
 import { indentationKeys } from './indentation'
@@ -119,12 +119,38 @@ export function getMarkdownAndCursor({ state: { doc, selection } }: EditorView):
   markdown: string
   cursor: IIndexCursor
 } {
-  const placeOf = (position: number): ILineColumn => {
-    const { number, from } = doc.lineAt(position)
-    return { line: number - 1, ch: position - from }
-  }
   const { from, to } = selection.main
-  return { markdown: textOf(doc), cursor: { anchor: placeOf(from), focus: placeOf(to) } }
+  return { markdown: textOf(doc), cursor: { anchor: placeOf(doc, from), focus: placeOf(doc, to) } }
+}
+
+function placeOf(doc: Text, position: number): ILineColumn {
+  const { number, from } = doc.lineAt(position)
+  return { line: number - 1, ch: position - from }
+}
+
+/** Pixels: a line of which less can be seen is not read. */
+const SEEN = 15
+/** Pixels: what has not moved may have been rounded. */
+const SAME = 2
+
+/**
+ * What stays in its place when the rendered document comes back: the line that the last one has put there if nobody has
+ * moved on, or the caret's, or else the first that can be seen.
+ */
+export function lineInSight(view: EditorView, container: HTMLElement, given?: ILineInSight): ILineInSight {
+  const { doc, selection } = view.state
+  const { top, bottom, left, width } = container.getBoundingClientRect()
+  const topOf = (position: number) => view.coordsAtPos(position)?.top ?? Number.NEGATIVE_INFINITY
+  if (given && Math.abs(topOf(positionOf(doc, given)) - given.top) < SAME) return given
+  const caret = topOf(selection.main.head)
+  if (caret >= top && caret < bottom) return { ...placeOf(doc, selection.main.head), top: caret }
+  const first = view.posAtCoords({ x: left + width / 2, y: top + SEEN }, false)
+  return { ...placeOf(doc, first), top: Math.max(topOf(first), top - SEEN) }
+}
+
+export function showLine(view: EditorView, line: ILineInSight, container: HTMLElement): void {
+  const yMargin = line.top - container.getBoundingClientRect().top
+  view.dispatch({ effects: EditorView.scrollIntoView(positionOf(view.state.doc, line), { y: 'start', yMargin }) })
 }
 
 /**
