@@ -168,10 +168,16 @@ export class Vorna {
     // What they stand beside is about to go.
     this.hideAllFloatTools()
     const live = selection.getPlace()
+    const { anchorBlock, anchor } = selection
+    const path = anchorBlock?.outMostBlock && anchorBlock.path
     // The caret can be far from what is being read.
     scrollPage.keepPlace(() => {
       scrollPage.updateState(jsonState.state)
+      const block = path && scrollPage.queryBlock([...path])
       if (live) this.editor.restoreSelection(live, true)
+      // The focus is elsewhere, and comes back to the same words.
+      else if (block?.isContent() && anchor) selection.keepPlace(block, anchor.offset)
+      this.editor.searchModule.findAnew()
     })
   }
 

@@ -190,6 +190,14 @@ export class Search {
     this._activeBlock = null
   }
 
+  /** The blocks that were searched have given way to others with the same texts. */
+  findAnew() {
+    this._highlights = new Map()
+    this._activeBlock = null
+    this._revision = -1
+    this.renew()
+  }
+
   /** Finds again when the document has changed since. */
   renew(): this {
     this.vorna.flush()

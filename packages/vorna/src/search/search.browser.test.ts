@@ -32,6 +32,25 @@ test('marks every match, moves the active one round, and leaves it selected', ()
   expect(editor.marked()).toBe('apple banana apple\n\n- |apple|')
 })
 
+test.each([
+  ['cat', 'dog\n\ncat |cat|'],
+  ['horse', 'dog|\n\ncat cat'],
+])('stays at its match when all is drawn anew, and the caret at its words: %s', (value, marked) => {
+  const editor = mount('dog|\n\ncat cat')
+  const { vorna } = editor
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  vorna.search(value)
+  vorna.find('next')
+  const before = marks(editor, 'vn-highlight')
+  vorna.setOptions({ mermaidTheme: 'dark' }, true)
+  expect(marks(editor, 'vn-highlight')).toEqual(before)
+  vorna.search('', { selectHighlight: true })
+  vorna.focus()
+  expect(editor.marked()).toBe(marked)
+  field.remove()
+})
+
 test('a match in the source of a drawing can be seen at once, also when it is the only one left', () => {
   const { vorna } = mount('a cat\n\n```mermaid\ngraph TD\n  cat --> dog\n```')
   const isSeen = () => vorna.domNode.querySelector<HTMLElement>('.vn-diagram-block pre')?.offsetWidth !== 0
