@@ -140,6 +140,11 @@ test.each([
     '*   a\n\n    ```\n    b c\n\n    d\n    ```\n*   e\n',
     '*   a\n\n    ```\n    b\n    c\n\n    d\n    ```\n*   e\n',
   ],
+  [
+    'an item of tabs with code comes out of its list',
+    '-\ta\n\n\t1.\tb\n\t2.\tc\n\n\t\t        d\n-\te\n',
+    '-\ta\n\n\t1.\tb\n-\tc\n\n\t        d\n-\te\n',
+  ],
   ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
@@ -467,6 +472,12 @@ test('a rule at the start begins no front matter, however far away the next one 
     ...states('a'),
   ]
   expect(meaning(given(markdown).after(edited).text)).toBe(JSON.stringify(settled(edited)))
+})
+
+test('a rule that comes to the start, with another one below, leaves the others alone', () => {
+  const rest = '    a\n\n---\n\n| b |\n|-|\n'
+  const [code, rule, table] = states(rest) as [IBlockState, IBlockState, IBlockState]
+  expect(given(`    a\n\n---\n\n${rest.slice(7)}`).after([rule, code, rule, table]).text).toBe(`***\n\n${rest}`)
 })
 
 test.each([

@@ -11,7 +11,7 @@ import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
 import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
-import { around, type Cluster, clustersOf, isRightAt } from './check'
+import { around, type Cluster, clustersOf, isRightAt, statesIn } from './check'
 import { type ILead, type IMark, leadOf, linesAround } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
@@ -93,7 +93,7 @@ export class Arranger {
     const gone = this.#find((other) => keyOf(other) === keyOf(state) && isEqual(other, state))
     const { lines, inside } = gone ??
       this.#lines(state, before, place) ?? { lines: writtenLines(state, this.dialect), inside: undefined }
-    const isTabbed = before && 'children' in state && place.depth === 0
+    const isTabbed = before && 'children' in state && place.depth === 0 && !place.isCareful
     return { ...before, state, former: before?.state, inside, lines: isTabbed ? inTabs(lines, before.lines) : lines }
   }
 
@@ -223,14 +223,13 @@ export class Arranger {
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
   #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster, place: IPlace): void {
-    const { read, write } = this.dialect
     const isInItem = place.list !== undefined
     const isRight = () => isRightAt(parts, cluster, this.dialect, isInItem)
     if (isRight()) return
     const [first, last] = around(parts, cluster)
     const some = parts.slice(first, last)
     const states = some.map(({ state }) => state)
-    const text = write(states)
+    const text = this.dialect.write(states)
     const next = parts.map(({ state }) => state)
     const anew = this.#arrange(old, next, { ...place, isCareful: true }).slice(first, last)
     const forms = some.map((part, index) => this.#formsOf(part, pick(anew[index]!, ['lines', 'inside'])))
@@ -250,9 +249,8 @@ export class Arranger {
       return most >= 0
     }
     // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
-    const statesOf = (text: string) =>
-      read(first > 0 || place.depth > 0 ? `\n${text}` : text, isInItem).flatMap(({ states }) => states)
-    const isAsWritten = () => saysSame(statesOf(`${textIn(parts.slice(first, last))}\n`), statesOf(text))
+    const statesOf = (text: string) => statesIn(text, some[0]!, this.dialect, isInItem)
+    const isAsWritten = () => saysSame(statesOf(textIn(parts.slice(first, last))), statesOf(text))
     for (const isFine of [isRight, isAsWritten])
       for (const some of [cluster, [first, last] as const]) if (settle(some, isFine)) return
     settle([first, last], () => true)
@@ -266,10 +264,7 @@ export class Arranger {
   #formsOf(part: IPart, anew: Lines): IPart[] {
     const former = part.own ?? part
     // What says something else by itself is nothing to come back to.
-    const isOwn = saysSame(
-      this.dialect.read(`${textIn([former])}\n`).flatMap(({ states }) => states),
-      [part.state],
-    )
+    const isOwn = saysSame(statesIn(textIn([former]), part, this.dialect), [part.state])
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
     const written = { lines: this.#unmistakable(part.state), inside: undefined, own }

@@ -64,12 +64,13 @@ function abridge(part: IPart): IPart {
   }
 }
 
-export function isRightAt(parts: readonly IPart[], cluster: Cluster, { read }: IDialect, isInItem = false): boolean {
-  const [start, end] = around(parts, cluster)
-  const some = parts.slice(start, end).map(abridge)
-  const text = `${start > 0 ? '\n' : ''}${textIn(some)}\n`
-  return saysSame(
-    read(text, isInItem).flatMap(({ states }) => states),
-    some.map(({ state }) => state),
-  )
+/** What a text says that begins with a block. It is front matter only where that is meant. */
+export function statesIn(text: string, { state }: IPart, { read }: IDialect, isInItem = false): IBlockState[] {
+  return read(`${state.name === 'frontmatter' ? '' : '\n'}${text}\n`, isInItem).flatMap(({ states }) => states)
+}
+
+export function isRightAt(parts: readonly IPart[], cluster: Cluster, dialect: IDialect, isInItem = false): boolean {
+  const some = parts.slice(...around(parts, cluster)).map(abridge)
+  const states = some.map(({ state }) => state)
+  return saysSame(statesIn(textIn(some), some[0]!, dialect, isInItem), states)
 }
