@@ -59,7 +59,7 @@ it.each([
   ['# one two\n\nthr|ee', '{Control>}{Shift>}{Home}{/Shift}{ArrowRight}{/Control}x', '# onex| two\n\nthree'],
   ['# one\n\ntwo|', '{Shift>}{ArrowUp}{ArrowUp}{/Shift}{ArrowLeft}x', '# x|one\n\ntwo'],
   ['one<br>|', '{Shift>}{End}{End}{/Shift}x', 'one<br>x|'],
-  ['one |two', '{Shift>}{End}{/Shift}{ArrowDown}x', 'one twox|'],
+  ['one **|two**', '{Shift>}{End}{/Shift}{ArrowDown}x', 'one **two**x|'],
   ['o|ne\n\ntwo three', '{Shift>}{ArrowDown}{/Shift}{ArrowDown}x', 'one\n\ntwo threex|'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],

@@ -69,7 +69,7 @@ export function stepLine(content: Content, event: KeyboardEvent): boolean {
   if (!cursor) return false
   event.preventDefault()
   const isUp = key === 'ArrowUp'
-  if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor.focus.offset)
+  if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor)
   revealCaret(content.vorna.domNode)
   return true
 }

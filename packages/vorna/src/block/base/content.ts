@@ -385,8 +385,8 @@ export abstract class Content extends TreeNode {
   }
 
   /** Up or down, to the next text. */
-  leaveLines(isUp: boolean, offset: number) {
-    const isEnd = !isUp && !this.getCursor()?.isCollapsed
+  leaveLines(isUp: boolean, { focus: { offset }, isCollapsed }: IContentCursor) {
+    const isEnd = !isUp && !isCollapsed
     const target = textBeside(this, !isUp, isUp) ?? (isUp || isEnd || !this.text ? null : this.appendParagraph())
     if (target) {
       const place = this.selection.column.find(target, isUp)

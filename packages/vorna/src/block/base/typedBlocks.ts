@@ -143,8 +143,8 @@ function takeRepeatedMarker(content: Format, caret: number): boolean {
   const isTask = item?.is('task-list-item') ?? false
   const [, mark] = TASK_REG.exec(typed) ?? []
   if (mark && item?.is('task-list-item')) checkboxOf(item)?.update(mark !== ' ', 'user')
-  // The box comes behind the bullet.
-  content.isContinued = isTask && !mark
+  // The box comes behind the bullet, and that behind the mark of the quote.
+  content.isContinued = isListItem(item) && (typed === '> ' || (isTask && !mark))
   content.write(content.text.slice(caret), 0)
   return true
 }
@@ -168,6 +168,7 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   if (container?.is('block-quote')) return typed === '> '
   const list = container?.parent
   if (!block?.isFirstChild() || !isList(list)) return false
+  if (typed === '> ') return list.parent?.is('block-quote') ?? false
   if (list.is('order-list')) return /^\d{1,9}[.)] $/.test(typed) && typed.at(-2) === list.meta.delimiter
   return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
 }
