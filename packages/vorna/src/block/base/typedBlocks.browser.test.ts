@@ -68,6 +68,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '- a{Enter}  - b{Enter}  - c{Enter}- d', '- a\n\n  - b\n\n  - c\n\n- d|'],
     ['|', '- a{Enter}    - b{Enter}    - c{Enter}- d', '- a\n\n  - b\n\n  - c\n\n- d|'],
     ['|', '1. a{Enter}   - b{Enter}2. c', '1. a\n\n   - b\n\n2. c|'],
+    ['|', '- [[ ] a{Enter}  - [[ ] b{Enter}c', '- [ ] a\n\n  - [ ] b\n\n  - [ ] c|'],
     ['|', '---{Enter}title: a{Enter}tags: b{Enter}---{Enter}c', '---\ntitle: a\ntags: b\n---\n\nc|'],
     ['- a\n  - b|', '{Enter}- c', '- a\n  - b\n  - c|'],
     ['- a\n- b\n\nc|', '{Enter}- d{Enter}e', '- a\n- b\n\nc\n\n- d\n- e|'],

@@ -204,12 +204,15 @@ function moveByBlanks(content: Format, caret: number): number {
     column = start + markerWidth(each)
     return start
   })
-  content.text = content.text.slice(blanks)
+  const text = content.text.slice(blanks)
   if (blanks >= column) {
-    // As one more block of the item above, its marker begins a list there.
+    // As one more block of the item above, its marker begins a list there. Words of a task it would be no marker for.
+    content.text = ''
     if (!item.isFirstChild()) liftItem(item)
+    content.text = text
     return blanks
   }
+  content.text = text
   const level = columns.findLastIndex((start) => start <= blanks)
   for (let left = items.length - 1 - level; left > 0; left--) {
     const inner: TreeNode | null | undefined = content.parent?.parent
