@@ -9,8 +9,12 @@ const SYNTAX = [VN_REMOVE, VN_OUTPUT_REMOVE, VN_MATH_MARKER].map((name) => `.${n
  * What is composed stands where the browser puts it until it is done. Beside syntax that is the element of the syntax:
  * grey, or hidden. So the caret goes to a text of its own there, and the syntax lets nothing in for the time being.
  */
-export function composeBesideSyntax({ domNode }: Vorna) {
+export function composeBesideSyntax({ domNode, editor }: Vorna) {
   const selection = getSelection()
+  const range = selection?.isCollapsed ? selection.getRangeAt(0) : null
+  // Beside a picture there may be no text at all.
+  if (range && range.startContainer === findContentDOM(range.startContainer) && range.startContainer.hasChildNodes())
+    return editor.selection.getSelection()?.anchor.block.composeBesideSign(range)
   const text = selection?.isCollapsed ? selection.anchorNode : null
   const syntax = text?.parentElement?.closest<HTMLElement>(SYNTAX)
   const content = findContentDOM(text ?? null)

@@ -4,7 +4,7 @@ import type { InlineRenderer } from '../../inlineRenderer'
 import { morph } from '../../inlineRenderer/morph'
 import type { Selection } from '../../selection'
 import { stepLine, stepSideways } from '../../selection/caretKeys'
-import { getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
+import { getOffsetOfParagraph, getTextContent, PREVIEW_CLASSES } from '../../selection/dom'
 import { placeIn, textBeside } from '../../selection/enterText'
 import { selectInPage } from '../../selection/pagePlaces'
 import type { ISeen, SeenBy } from '../../selection/seenText'
@@ -23,6 +23,8 @@ import type { ITextPiece } from './textPieces'
 import { type AttributeValues, TreeNode } from './treeNode'
 import { extractWord } from './words'
 import type { IChangedText } from './writePieces'
+
+const ZERO_WIDTH_SPACE = '\u200b'
 
 /** The caret of one content: both ends lie in it. */
 export interface IContentCursor extends ISelection {
@@ -58,6 +60,7 @@ export abstract class Content extends TreeNode {
   _text: string
   /** An input method is composing. */
   isComposed = false
+  private _composedBeside: Text | null = null
   /** What is composed here was meant for a selection that cannot be written over. */
   refusedOver: ISelection | null = null
   /** The pairs that typing has completed. */
@@ -341,6 +344,7 @@ export abstract class Content extends TreeNode {
   composeHandler(event: Event) {
     this.isComposed = event.type === 'compositionstart'
     if (event.type !== 'compositionend') return
+    this._removeComposedBeside()
     const { refusedOver } = this
     this.refusedOver = null
     const isText = !this.vorna.suggestInitials || this.acceptsSuggestions
@@ -355,14 +359,34 @@ export abstract class Content extends TreeNode {
   /** Records what is being composed, for whoever saves the document now. The composition goes on. */
   commitComposed() {
     if (!this.isComposed || !this.isDrawn || this.vorna.suggestInitials || this.is('language-input')) return
-    this.text = this.composedText
+    const text = getTextContent(this.domNode, PREVIEW_CLASSES)
+    const sign = this._composedBeside
+    const at = sign?.isConnected
+      ? getOffsetOfParagraph(sign, this.domNode) + sign.data.indexOf(ZERO_WIDTH_SPACE)
+      : text.length
+    this.text = text.slice(0, at) + text.slice(at + 1)
   }
-  protected get composedText(): string {
-    return getTextContent(this.domNode, PREVIEW_CLASSES)
+
+  /**
+   * An input method needs a text to compose into. Where the page has none, beside a picture or in an empty cell, it would
+   * begin elsewhere, or the layout jumps: an invisible sign stands there until it has ended.
+   */
+  composeBesideSign(range: Range) {
+    this._composedBeside = document.createTextNode(ZERO_WIDTH_SPACE)
+    range.insertNode(this._composedBeside)
+    document.getSelection()?.collapse(this._composedBeside, 1)
+  }
+
+  private _removeComposedBeside() {
+    const sign = this._composedBeside
+    this._composedBeside = null
+    const at = sign?.data.indexOf(ZERO_WIDTH_SPACE) ?? -1
+    if (at >= 0) sign?.deleteData(at, 1)
   }
 
   /** The page does not always tell the end of a composition. */
   endComposed() {
+    this._removeComposedBeside()
     this.commitComposed()
     this.isComposed = false
   }

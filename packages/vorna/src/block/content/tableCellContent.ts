@@ -12,14 +12,9 @@ import { createBlock } from '../registry'
 import { openAbove } from './insertParagraph'
 import { partWrittenRow, takeWrittenRow } from './writtenTable'
 
-const ZERO_WIDTH_SPACE = '\u200b'
-
 /** Text alone: nothing that is typed in a cell makes a block. */
 export class TableCellContent extends Format {
   static override blockName = 'table.cell.content'
-
-  /** An input method needs something to compose into, or the table's layout jumps. */
-  private _hasZeroWidthSpaceAtBeginning = false
 
   // A cell is built inside its table and is never without one.
   get _cell(): TableBodyCell {
@@ -125,32 +120,11 @@ export class TableCellContent extends Format {
   }
 
   override composeHandler(event: Event) {
-    const isFromEmpty = event.type === 'compositionend' && this._removeZeroWidthSpace()
     super.composeHandler(event)
-    if (isFromEmpty) this.setCursor(this.text.length, this.text.length, true)
     if (event.type !== 'compositionstart' || this.text !== '') return
-    this._hasZeroWidthSpaceAtBeginning = true
-    this.domNode.textContent = ZERO_WIDTH_SPACE
-  }
-
-  override endComposed() {
-    this._removeZeroWidthSpace()
-    super.endComposed()
-  }
-
-  protected override get composedText(): string {
-    const text = super.composedText
-    return this._hasZeroWidthSpaceAtBeginning ? text.replace(ZERO_WIDTH_SPACE, '') : text
-  }
-
-  /** The page may have composed on either side of it. */
-  private _removeZeroWidthSpace(): boolean {
-    if (!this._hasZeroWidthSpaceAtBeginning) return false
-    this._hasZeroWidthSpaceAtBeginning = false
-    for (const node of this.domNode.childNodes) {
-      const at = node instanceof Text ? node.data.indexOf(ZERO_WIDTH_SPACE) : -1
-      if (node instanceof Text && at >= 0) node.deleteData(at, 1)
-    }
-    return true
+    this.domNode.replaceChildren()
+    const range = document.createRange()
+    range.selectNodeContents(this.domNode)
+    this.composeBesideSign(range)
   }
 }
