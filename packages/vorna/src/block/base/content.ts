@@ -361,9 +361,8 @@ export abstract class Content extends TreeNode {
     if (!this.isComposed || !this.isDrawn || this.vorna.suggestInitials || this.is('language-input')) return
     const text = getTextContent(this.domNode, PREVIEW_CLASSES)
     const sign = this._composedBeside
-    const at = sign?.isConnected
-      ? getOffsetOfParagraph(sign, this.domNode) + sign.data.indexOf(ZERO_WIDTH_SPACE)
-      : text.length
+    const isThere = sign?.isConnected && sign.data.includes(ZERO_WIDTH_SPACE)
+    const at = isThere ? getOffsetOfParagraph(sign, this.domNode) + sign.data.indexOf(ZERO_WIDTH_SPACE) : text.length
     this.text = text.slice(0, at) + text.slice(at + 1)
   }
 
