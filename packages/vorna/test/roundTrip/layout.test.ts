@@ -570,6 +570,19 @@ test('indented code right after a list stays code, also beside HTML that nothing
   expect(layout.text).toBe('- a\n- b\n\n```\nc\n```\n\n<div>\n\n</div>\n')
 })
 
+test('code that nothing closed ends above what is written behind it, one block after another', () => {
+  const markdown = 'a\n\n```mjs\nx\n'
+  const code: IBlockState = { name: 'code-block', text: '', meta: { type: 'fenced', lang: '' } }
+  const [formula] = states('$$\ny\n$$\n')
+  const withCode = given(markdown).after([...states(markdown), code])
+  expect(withCode.text).toBe('a\n\n```mjs\nx\n```\n\n```\n\n```\n')
+  expect(states(withCode.after([...states(markdown), code, formula!]).text)).toEqual([
+    ...states(markdown),
+    code,
+    formula,
+  ])
+})
+
 test.each([
   ['-', '\\-'],
   ['>', '\\>'],

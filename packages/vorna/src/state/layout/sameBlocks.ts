@@ -8,7 +8,15 @@ import { trim, trimEnd } from '../trim'
 /** Empty paragraphs are no more than empty lines. */
 export function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
   const [blocks, others] = [one, other].map((states) => withoutBlanks(states))
-  return blocks!.length === others!.length && blocks!.every((state, index) => isSameBlock(state, others![index]!))
+  const isSame = (state: IBlockState, index: number) =>
+    isSameBlock(state, others![index]!) && (index === blocks!.length - 1 || hasSameEnd(state, others![index]!))
+  return blocks!.length === others!.length && blocks!.every(isSame)
+}
+
+/** Above another block a fence that nothing closes would take the next one for its end, and the empty lines before it. */
+function hasSameEnd(one: IBlockState, other: IBlockState): boolean {
+  const isFenced = one.name === 'code-block' && other.name === 'code-block' && one.meta.type === 'fenced'
+  return !isFenced || one.text === other.text
 }
 
 /** A list goes on through empty lines. */
