@@ -6,7 +6,7 @@ import { BLOCK_DOM_PROPERTY } from '../config'
 import type { IContainerState } from '../types'
 
 /** Numbers of children; a test makes them small. */
-export const LONG = {
+export const MANY = {
   /** With fewer nothing is gained, and no more of them stay in the page when they are far from the window. */
   children: 150,
   /** The columns move when their cells come: only what could not be opened otherwise pays that price. */
@@ -61,7 +61,7 @@ export abstract class LongBlock<
   #hasTold = false
 
   protected get longFrom(): number {
-    return LONG.children
+    return MANY.children
   }
   /** Those that were shown leave the page again. */
   protected readonly canLeave: boolean = true
@@ -86,7 +86,7 @@ export abstract class LongBlock<
     const isMany = children.length >= this.longFrom
     // Each of many counts as a line, however high it is.
     const sizes = children.map((child) => (isMany ? 1 : this.expectSize(child).lines))
-    if (!isMany && sum(sizes) < LONG.lines) return super.drawChildren()
+    if (!isMany && sum(sizes) < MANY.lines) return super.drawChildren()
     for (const child of this.childrenToKeep(children)) kept.add(child)
     const elements: HTMLElement[] = []
     let far: Child[] = []
@@ -105,7 +105,7 @@ export abstract class LongBlock<
       if (far.length === 0) lines = 0
       far.push(child)
       lines += sizes[index]!
-      if (far.length === LONG.stretch || lines >= 2 * LONG.stretch) close()
+      if (far.length === MANY.stretch || lines >= 2 * MANY.stretch) close()
     }
     close()
     this.#changeSoon()
@@ -117,7 +117,7 @@ export abstract class LongBlock<
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null
       if (!this.isDrawn || !this.domNode.isConnected) return
-      if (this.#added > LONG.stretch) this.settle(new Set())
+      if (this.#added > MANY.stretch) this.settle(new Set())
       this.#tellPlaces()
     })
   }
@@ -209,7 +209,7 @@ export abstract class LongBlock<
     this.#show(child)
     for (const side of ['prev', 'next'] as const) {
       let near = child[side] as Child | null
-      for (let lines = 0; near && lines < LONG.around; near = near[side] as Child | null) {
+      for (let lines = 0; near && lines < MANY.around; near = near[side] as Child | null) {
         this.#show(near)
         lines += Math.max(Math.floor(this.expectSize(near).lines), 1)
       }
@@ -262,19 +262,19 @@ export abstract class LongBlock<
 
   #farRuns(): Array<{ children: Child[]; height: number }> {
     const children = this.shownChildren()
-    if (!this.canLeave || children.length < LONG.children) return []
+    if (!this.canLeave || children.length < MANY.children) return []
     const selection = getSelection()
     const isHeld = ({ domNode }: Child) =>
       [selection?.anchorNode, selection?.focusNode].some((node) => node && domNode.contains(node))
     const runs: Array<{ children: Child[]; height: number }> = []
     let last: Child | null = null
     let start = 0
-    for (const child of children.slice(LONG.ends / 5, -LONG.ends / 5)) {
+    for (const child of children.slice(MANY.ends / 5, -MANY.ends / 5)) {
       const { top, bottom } = child.domNode.getBoundingClientRect()
       const isNear = bottom > -KEPT_MARGIN * innerHeight && top < (1 + KEPT_MARGIN) * innerHeight
       if (isNear || child.active || kept.has(child) || isHeld(child)) continue
       const run = runs.at(-1)
-      const isNext = run && last && this.children.after(last) === child && run.children.length < LONG.stretch
+      const isNext = run && last && this.children.after(last) === child && run.children.length < MANY.stretch
       if (!isNext) start = top
       // With the space between them.
       const height = (bottom - start) / child.domNode.currentCSSZoom
@@ -294,7 +294,7 @@ function middleOf(lines: readonly number[]): [start: number, end: number] {
     let filled = 0
     return sizes.findIndex((size) => {
       filled += size
-      return filled >= LONG.ends
+      return filled >= MANY.ends
     })
   }
   return [reach(lines) + 1, lines.length - reach(lines.toReversed()) - 1]

@@ -5,12 +5,12 @@ import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES } from '../config'
 import { getImageInfo, getImageSrc } from '../inlineRenderer/images'
 import { findLinkWrapper, isModifierClick } from '../inlineRenderer/linkInfo'
-import type { ISelectedImage } from '../selection/types'
 import { type IFloatReference, type IImageInfo, type IInlineToken, type IRange, SelectionType } from '../types'
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import { findContentDOM } from './dom'
+import type { ISelectedImage } from './types'
 
 /** Where a key leaves the image. */
 const SIDES: Readonly<Record<string, 'start' | 'end'>> = {

@@ -7,7 +7,7 @@ import { CLASS_NAMES } from '../config'
 import type { IRange } from '../types'
 import { isElement } from '../utils'
 import { getNodeAndOffset, getTextContent, PREVIEW_CLASSES } from './dom'
-import { type ISeen, isThing } from './seenText'
+import { type ISeen, isThing, LETTERS } from './seenText'
 
 /** Letters that stand together on a line, a thing, or the break that ends the line. */
 interface IPart extends ISeen {
@@ -53,8 +53,6 @@ const rectsOf = ({ node, start }: ILeaf, from: number, to: number) => {
   range.setEnd(node, to - start)
   return range.getClientRects()
 }
-
-const LETTERS = new Intl.Segmenter()
 
 /** Letters line by line. */
 function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {

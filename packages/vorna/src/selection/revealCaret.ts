@@ -19,13 +19,11 @@ export function revealInTable(element?: Element) {
   if (hidden !== 0) table.scrollLeft += hidden / table.currentCSSZoom
 }
 
-/** Answers whether the line had to be scrolled into view. */
-export function revealLine(editor: HTMLElement, line: DOMRect): boolean {
+function revealLine(editor: HTMLElement, line: DOMRect) {
   const scroller = findScrollContainer(editor)
   const { top, bottom } = scroller.getBoundingClientRect()
   const hidden = beyond([line.top, line.bottom], [top, bottom])
   if (hidden !== 0) scroller.scrollTop += hidden / scroller.currentCSSZoom
-  return hidden !== 0
 }
 
 type Extent = readonly [start: number, end: number]

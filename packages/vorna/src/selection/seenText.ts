@@ -187,7 +187,9 @@ function letterOf(piece: ISeen, offset: number, isForward: boolean, by: SeenBy):
   }
 }
 
-const lettersOf = (text: string) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
+export const LETTERS = new Intl.Segmenter()
+
+const lettersOf = (text: string) => Array.from(LETTERS.segment(text), ({ segment }) => segment)
 const firstLetter = (text: string) => lettersOf(text.slice(0, LONGEST_LETTER))[0] ?? ''
 const lastLetter = (text: string) => lettersOf(text.slice(-LONGEST_LETTER)).at(-1) ?? ''
 

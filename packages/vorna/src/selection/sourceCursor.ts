@@ -11,7 +11,7 @@ import { told } from '../state/layout/parts'
 import type { IBlockState, ICaretOffset, IIndexCursor, ILineColumn, ILineInSight, JSONPath } from '../types'
 import type { Vorna } from '../vorna'
 import { textAt } from './movedPlace'
-import type { IPublicCursorInput, ISelectionEndpoint, ITextPlace } from './types'
+import type { IPublicCursorInput, ISelectionEndpoint } from './types'
 
 /** Letters and digits alone: Markdown reads and writes them as they are. */
 const SENTINEL = 'VoRnAcUrSoRzZqAnChOr9x7kPvWb'
@@ -30,11 +30,10 @@ export function setCursor({ editor }: Vorna, cursor: IPublicCursorInput) {
   if (anchorBlock === focusBlock) {
     anchorBlock.setCursor(Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset), true)
   } else {
-    editor.selection.setSelection(endpoint(anchorBlock, anchor), endpoint(focusBlock, focus))
+    const end = (block: Content, { offset }: ICaretOffset) => ({ block, offset })
+    editor.selection.setSelection(end(anchorBlock, anchor), end(focusBlock, focus))
   }
 }
-
-const endpoint = (block: Content, { offset }: ICaretOffset): ITextPlace => ({ offset, block })
 
 /** False, with nothing changed, when an end lies outside the document's lines. */
 export function setCursorByOffset(vorna: Vorna, { anchor, focus }: IIndexCursor): boolean {

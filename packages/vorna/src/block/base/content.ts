@@ -598,9 +598,9 @@ export abstract class Content extends TreeNode {
     event.stopPropagation()
     this.vorna.editor.history.markInputBoundary('insertText', key)
     const { start, end } = cursor
-    const { text } = this
-    const wrapped = key + text.slice(start.offset, end.offset) + partner
-    this.write(text.slice(0, start.offset) + wrapped + text.slice(end.offset), start.offset + 1, end.offset + 1)
+    const range = { start: start.offset, end: end.offset }
+    const wrapped = spliced(this.text, range, key + this.text.slice(range.start, range.end) + partner)
+    this.write(wrapped.text, wrapped.start + 1, wrapped.end - 1)
     this.checkInlineUpdate()
     return true
   }

@@ -24,7 +24,7 @@ import { sameEnds } from '../../utils/ranges'
 import { aimDeletion, withEmptiedMark } from './aimDeletion'
 import { closesAt, partnersAt } from './autoPair'
 import { closeOpenedLine, deleteForward, insertLineBreak, openEmptiedLine, splitParagraph } from './breakText'
-import { changeText, copyOf, cutsFormat, type IChangeOptions, isEmptyAnchor, partOf } from './changeText'
+import { changeText, copyOf, cutsFormat, type IChangeOptions, isEmptyAnchor, partOf, spliced } from './changeText'
 import { Content, type IContentCursor, type IRenderCursor } from './content'
 import {
   closingOf,
@@ -525,7 +525,7 @@ export abstract class Format extends Content {
       return void this.endTypedFormats()
     }
     // A ":(" or a "*" for a footnote: nothing was to stand between the two.
-    this.write(text.slice(0, offset) + text.slice(offset + partnersAt(text, offset)), offset)
+    this.write(spliced(text, { start: offset, end: offset + partnersAt(text, offset) }, '').text, offset)
   }
 
   /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */
@@ -579,7 +579,7 @@ export abstract class Format extends Content {
       const end = empty.end + lineEnd.length
       // Each goes with the step that brought it: there is nothing to undo then.
       this.vorna.editor.history.inNewestStep(() => {
-        this.text = this.text.slice(0, start) + this.text.slice(end)
+        this.text = spliced(this.text, { start, end }, '').text
       })
       gone = { start, end: end + (gone ? gone.end - gone.start : 0) }
     }

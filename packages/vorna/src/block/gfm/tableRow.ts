@@ -1,4 +1,4 @@
-import { type IExpectedSize, type IOrdinal, LONG, LongBlock } from '../../offscreen/longBlock'
+import { type IExpectedSize, type IOrdinal, LongBlock, MANY } from '../../offscreen/longBlock'
 import type { ITableRowState } from '../../types'
 import { setAttribute, type TreeNode } from '../base/treeNode'
 import { TableBodyCell } from './tableBodyCell'
@@ -11,7 +11,7 @@ export class TableRow extends LongBlock<TableBodyCell, ITableRowState> {
   static override blockName = 'table.row'
 
   protected override get longFrom() {
-    return LONG.cells
+    return MANY.cells
   }
   /** The columns would move again. */
   protected override readonly canLeave = false
