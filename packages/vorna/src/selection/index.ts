@@ -1,6 +1,6 @@
 import type { Content } from '../block/base/content'
 import { getImageInfo } from '../inlineRenderer/images'
-import { type IHistorySelection, SelectionCaretType, SelectionDirection, SelectionType } from '../types'
+import { type IHistorySelection, type JSONPath, SelectionCaretType, SelectionDirection, SelectionType } from '../types'
 import type { Vorna } from '../vorna'
 import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
@@ -83,8 +83,14 @@ export class Selection {
   get anchorBlock(): Content | null {
     return this._text.anchor?.block ?? null
   }
+  get anchorPath(): JSONPath {
+    return this._text.anchor?.path ?? []
+  }
   get focusBlock(): Content | null {
     return this._text.focus?.block ?? null
+  }
+  get focusPath(): JSONPath {
+    return this._text.focus?.path ?? []
   }
   get isSelectionInSameBlock(): boolean {
     return this._text.isSelectionInSameBlock

@@ -120,10 +120,10 @@ export class TextSelection {
     const direction = !anchor || !focus || isCollapsed ? SelectionDirection.NONE : directionOf(anchor, focus)
     const [anchorBlock, focusBlock] = [anchor?.block ?? null, focus?.block ?? null]
     this.vorna.eventCenter.emit('selection-change', {
-      anchor,
+      anchor: anchor && { offset: anchor.offset },
       anchorBlock,
       anchorPath: anchor?.path ?? [],
-      focus,
+      focus: focus && { offset: focus.offset },
       focusBlock,
       focusPath: focus?.path ?? [],
       isCollapsed,
