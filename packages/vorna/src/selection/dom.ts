@@ -64,24 +64,28 @@ export function getOffsetOfParagraph(node: Node, content: Node): number {
   return offset
 }
 
-/** The place that was looked up last. At each key a dozen questions are asked about the same one. */
-let known: (IPagePosition & { content: Node; place: number }) | null = null
-let changes: MutationObserver | null = null
+/**
+ * The place that was looked up last, by its content, which may be gone tomorrow. At each key a dozen questions are asked
+ * about the same one.
+ */
+let known = new WeakMap<Node, IPagePosition & { place: number }>()
+const forget = () => {
+  known = new WeakMap()
+}
+let changes: MutationObserver | undefined
 
 /** The text offset of a page position. */
 export function getOffsetOfPosition(position: IPagePosition, content: Node): number {
-  const { node, offset } = position
-  changes ??= new MutationObserver(() => {
-    known = null
-  })
-  const isUnchanged = changes.takeRecords().length === 0
-  if (isUnchanged && known?.node === node && known.offset === offset && known.content === content) return known.place
-  if (known?.content !== content) {
+  changes ??= new MutationObserver(forget)
+  if (changes.takeRecords().length > 0) forget()
+  const last = known.get(content)
+  if (last?.node === position.node && last.offset === position.offset) return last.place
+  if (!last) {
     changes.disconnect()
     changes.observe(content, { subtree: true, childList: true, characterData: true, attributeFilter: ['data-raw'] })
   }
   const place = findOffset(position, content)
-  known = { node, offset, content, place }
+  known = new WeakMap([[content, { ...position, place }]])
   return place
 }
 
