@@ -223,6 +223,7 @@ test('marks that a file shows as text hide nothing when something else is edited
 test.each([
   ['<pre>\na\n</pr', '\n</pre>'],
   ['<!-- a --', '\n-->'],
+  ['a\n<!-- c', '\n-->'],
   ['<pre>\na\n</pre>', ''],
   ['<div>', ''],
   ['<div>\n\n```\na\n</div>', '\n```'],

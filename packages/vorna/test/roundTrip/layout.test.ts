@@ -145,6 +145,7 @@ test.each([
     '-\ta\n\n\t1.\tb\n\t2.\tc\n\n\t\t        d\n-\te\n',
     '-\ta\n\n\t1.\tb\n-\tc\n\n\t        d\n-\te\n',
   ],
+  ['two lists in other columns become one', ' *  a\n\nb\n\n*    c\n', ' *  a\n\n*    c\n'],
   ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
@@ -247,6 +248,12 @@ test.each([
 ])('a new row goes with the others, and leaves them alone: %j', (head, row, last) => {
   expect(given(head + last).after(states(head + row + last)).text).toBe(head + row + last)
   expect(given(head + last).after(states(head + last + row)).text).toBe(head + last + row)
+})
+
+test('a row comes above the names of a table', () => {
+  const [names, rule, row] = ['|a|b|', '|-|:-:|', '|c|d|']
+  const edited = `|e|f|\n${rule}\n${names}\n${row}\n`
+  expect(given(`${names}\n${rule}\n${row}\n`).after(states(edited)).text).toBe(edited)
 })
 
 test('what is written into a tight table stays as tight', () => {

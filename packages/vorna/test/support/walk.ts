@@ -111,7 +111,9 @@ function whenRead(states: readonly IBlockState[], read: (state: IBlockState) => 
     // An item is written with its list alone.
     const isWritten = state.name === 'paragraph' || (/^\W*$/.test(text) && !state.name.endsWith('list-item'))
     const isUnfinished = UNFINISHED.test(text) && isWritten
-    if (isUnfinished || state.name === 'html-block' || state.name === 'thematic-break') return read(state)
+    // Its own last line ends front matter, wherever that is typed.
+    const isEnded = state.name === 'frontmatter' && /^(?:---|\+{3}|;{3})$/m.test(state.text)
+    if (isUnfinished || isEnded || state.name === 'html-block' || state.name === 'thematic-break') return read(state)
     if (!('children' in state) || state.name === 'table') return [state]
     return [Object.assign({}, state, { children: whenRead(state.children, read) })]
   })

@@ -187,7 +187,7 @@ export class Arranger {
       const spaces = [usual?.space, own?.space, place.list?.mark.space]
       if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
       const mark: IMark = {
-        indent: (known ? own?.indent : (usual?.indent ?? (wasAt === place.depth ? own?.indent : ''))) ?? '',
+        indent: (known || wasAt === place.depth ? own?.indent : undefined) ?? usual?.indent ?? '',
         marker: movedNumber(marker, before, own?.marker),
         space: spaces.find(Boolean) || ' ',
       }

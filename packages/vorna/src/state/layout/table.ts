@@ -18,7 +18,7 @@ export function editedTable(own: readonly ILine[], old: ITableState, next: ITabl
   const lines: ILine[] = []
   const add = (text: string, place: number | undefined) => {
     const line = place === undefined ? undefined : own[place]!
-    const [header, rule] = lines
+    const [header, rule] = lines.length > 1 ? lines : own
     const written = line
       ? inCellsOf(line.text, before[place!]!, text, isTight(own[0]!.text))
       : inColumnsUnder(header!.text, rule!.text, text)
