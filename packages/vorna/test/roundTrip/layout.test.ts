@@ -101,6 +101,7 @@ test.each([
   ['a paragraph in an item of tabs', '- a\n\t- b\n\t- c\n- d\n', '- a\n\t- b\n\n\t  new\n\t- c\n- d\n'],
   ['a nested item among tabs', '- a\n\t- b\n- c\n', '- a\n\t- b\n- c\n\t- new\n'],
   ['a paragraph above a note on a line of its own', 'a\n\n[^1]:\n    b\n', 'a\n\nnew\n\n[^1]:\n    b\n'],
+  ['an item below one that stands further out', '  - a\n  - b\n- c\n', '  - a\n  - b\n- c\n- new\n'],
   ['a nested item in a close quote', '>- a\n>- b\n', '>- a\n>   - new\n>- b\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n 2. b\n'],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
@@ -185,6 +186,12 @@ test('an item that loses the words of its first line leaves those around it alon
 test('dollars of a formula that is new end none that begins above the heading before it', () => {
   const edited = [...states('a\n$$\n# B\n'), ...states('$$\n\n$$\n')]
   expect(given('a\n$$\n# B\n').after(edited).text).toBe('a\n$$\n\n# B\n\n$$\n\n$$\n')
+})
+
+test('dollars above an underlined heading open no formula that a new one would end', () => {
+  const heading = states('a\nb\n===\n').map((state) => rewriteBlock(state, () => '$$\nb'))
+  const { text } = given('a\nb\n===\n').after([...heading, ...states('$$\n\n$$\n')])
+  expect(text).toBe('\\$$\nb\n===\n\n$$\n\n$$\n')
 })
 
 test('a list that is cut in two keeps its columns in both parts', () => {

@@ -12,7 +12,15 @@ export function createLexer(
   const lexer = new Lexer<string, string>({ ...options })
   const starts = [blocks.math && STARTS.math, blocks.footnote && STARTS.footnote].filter(Boolean)
   if (starts.length > 0) endBlocksAt(lexer, starts.join('|'), src)
+  if (/\\\n[ \t>]*\n/.test(src)) endNamesAtBlankLines(lexer)
   return lexer
+}
+
+/** The lexer takes a backslash with whatever follows: an empty line and the text below it, too. */
+function endNamesAtBlankLines({ tokenizer }: Lexer<string, string>): void {
+  const { block } = tokenizer.rules
+  const def = new RegExp(block.def.source.replace('\\\\[\\s\\S]', '\\\\[^\\n]|\\\\(?=\\n)'))
+  tokenizer.rules = { ...tokenizer.rules, block: { ...block, def } }
 }
 
 /**

@@ -11,7 +11,7 @@ import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
 import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
-import { around, type Cluster, clustersOf, isRightAt, statesIn } from './check'
+import { around, type Cluster, clustersOf, isLines, isRightAt, statesIn } from './check'
 import { type ILead, type IMark, leadOf, linesAround } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
@@ -174,15 +174,18 @@ export class Arranger {
       const list = holder && insideOf(holder, this.dialect)?.parts.find(({ state }) => isList(state))
       return markIn(list)
     }
-    const usual = markIn(items[0] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
     const isSpacing = old?.meta.loose !== state.meta.loose && isEqual(old?.children, state.children)
+    // A new item goes with the one above it.
+    let above = 0
     const parts = state.children.map((item, index): IPart => {
+      above = pairs[index - 1]?.place ?? above
       const known = pairs[index]
       const source = known ? items[known.place] : this.#findItem(item)
       const before = old && known ? markerFor(old, known.place) : ''
       const marker = markerFor(state, index)
       if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
       const own = markIn(source)
+      const usual = markIn(items[above] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
       const wasAt = source?.lines[0]?.leads?.length ?? 0
       const spaces = [usual?.space, own?.space, place.list?.mark.space]
       if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
@@ -278,16 +281,13 @@ export class Arranger {
     ]
   }
 
-  /**
-   * Dollars begin a formula wherever others follow, and a bracket in a line with a backslash at its end an address. An
-   * indent can make a block a part of the list above.
-   */
+  /** Dollars begin a formula wherever others follow, and an indent can make a block a part of the list above. */
   #unmistakable(state: IBlockState): readonly ILine[] {
     if (state.name === 'code-block')
       return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
-    if (state.name !== 'paragraph') return writtenLines(state, this.dialect)
+    if (!isLines(state)) return writtenLines(state, this.dialect)
     const text = textOf(writtenLines({ ...state, text: trimStart(state.text) }, this.dialect))
-    return linesOf(plainText(text, (text) => !/^ {0,3}(?:\$|\[.*\\$)/m.test(text)))
+    return linesOf(plainText(text, (text) => !/^ {0,3}\$/m.test(text)))
   }
 }
 

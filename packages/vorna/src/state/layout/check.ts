@@ -26,9 +26,12 @@ export function clustersOf(old: readonly IPart[], parts: readonly IPart[]): Clus
   return clusters
 }
 
+/** Whether a line of a block can look like the first one of another. */
+export const isLines = (state: IBlockState) => state.name === 'paragraph' || state.name === 'setext-heading'
+
 /** Formulas begin and end far from each other. */
 const DOLLARS = /^ {0,3}\${1,2}|\${1,2}[ \t]*$/m
-const isOpen = ({ state }: IPart) => state.name === 'paragraph' && state.text.includes('$') && DOLLARS.test(state.text)
+const isOpen = ({ state }: IPart) => isLines(state) && state.text.includes('$') && DOLLARS.test(state.text)
 /** No formula goes on behind an empty line with a heading below it. */
 const endsFormula = ({ state, gap = [] }: IPart) => state.name === 'atx-heading' && gap.length > 0
 
