@@ -60,6 +60,7 @@ it.each([
   ['# one\n\ntwo|', '{Shift>}{ArrowUp}{ArrowUp}{/Shift}{ArrowLeft}x', '# x|one\n\ntwo'],
   ['one<br>|', '{Shift>}{End}{End}{/Shift}x', 'one<br>x|'],
   ['one **|two**', '{Shift>}{End}{/Shift}{ArrowDown}x', 'one **two**x|'],
+  ['```\n|ab\n```', '{Shift>}{End}{/Shift}{ArrowUp}x', '```\nx|ab\n```'],
   ['o|ne\n\ntwo three', '{Shift>}{ArrowDown}{/Shift}{ArrowDown}x', 'one\n\ntwo threex|'],
   // Only hidden markers lie before the next text.
   ['one **two|**\n\nthree', '{Control>}{Delete}{/Control}', 'one **two**|three'],

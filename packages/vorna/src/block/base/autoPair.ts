@@ -86,7 +86,7 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const givesWay = isFormat
     ? stepsOver(typed, before, isClosing, options) &&
       !(isLiteral && '*_~'.includes(typed)) &&
-      (isPartner || typed !== after || !closesOuter(head, tail, typed))
+      (isPartner || typed !== after || !(closesOuter(head, tail, typed) || opensNext(tail, typed)))
     : isPartner
   if (typed === after && givesWay) return result(tail.slice(1))
 
@@ -123,6 +123,12 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const partner = BRACKET_HASH[typed] ?? ''
   return result(partner + tail, true, partner ? [{ start: caret - 1, end: tail.length + 1 }] : [])
 }
+
+/** Whether the marker behind the caret begins a format of its own: "*Note*|*This* was there". */
+const opensNext = (tail: string, marker: string) =>
+  MARKERS.includes(marker) &&
+  /^(.)\1*[^\s*_~`$]/.test(tail) &&
+  (tail.match(/([*_~`$])\1*/g) ?? []).filter(([sign]) => sign === marker).length % 2 === 0
 
 /** How many partners behind the caret nobody needs, since one behind them is typed: the "$" in 'see "$HOME|$"'. */
 function passed(typed: string, tail: string, pairs: readonly ITypedPair[]): number {

@@ -416,7 +416,11 @@ export abstract class Content extends TreeNode {
       this.update()
       if (place === null) target.enterWords(isUp)
       else target.setCursor(place, place, true)
-    } else if (isUp && !openAbove(this.previousContentInContext() ?? this) && offset > this.wordsOffset) {
+    } else if (
+      isUp &&
+      !(isCollapsed && openAbove(this.previousContentInContext() ?? this)) &&
+      offset > this.wordsOffset
+    ) {
       const start = { offset: this.wordsOffset }
       this.follow({ anchor: start, focus: start }, true)
     } else if (isEnd) this.setCursor(this.text.length, this.text.length, true)

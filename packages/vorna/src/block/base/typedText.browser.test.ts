@@ -97,6 +97,8 @@ test.each([
   // Only this editor reads the first ones.
   ['a *b €|*中', '{Backspace}', 'a *b* |中'],
   ['a *b ~~c~~|* d', ' {End}', 'a *b ~~c~~*  d|'],
+  ['|*this* a *b*', '**b** ', '**b** |*this* a *b*'],
+  ['|_this_ a', '**b** ', '**b** |*this* a'],
   ['a _"_|中', 'c', 'a <em>"</em>c|中'],
   // Other programs show the stars behind a full stop that a letter follows.
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
