@@ -68,6 +68,7 @@ test.each<[markdown: string, states: IBlockState[]]>([
     '$$\nx\n\n## b\n\n$$\ny\n$$',
     [paragraph('$$\nx'), { name: 'atx-heading', text: '## b', meta: { level: 2 } }, formula('y')],
   ],
+  ['</details\n\nb', [{ name: 'html-block', text: '</details' }, paragraph('b')]],
   ['[a\\\n\nb]: /c', [paragraph('[a\\'), paragraph('b]: /c')]],
   ['$$ a\n\nb $$', [paragraph('$$ a'), paragraph('b $$')]],
   [

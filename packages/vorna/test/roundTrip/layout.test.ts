@@ -128,6 +128,7 @@ test.each([
     '1.  a\n    -   b\n2.  c\n',
     '1.  a\n    -   b\n\n        | d   |\n        | --- |\n        | e   |\n2.  c\n',
   ],
+  ['text above a lazy line becomes a heading', '* a\nlazy\n* b\nlazy\n', '* # a\n\n  lazy\n* b\nlazy\n'],
   ['an item among lazy lines goes further in', '* a\nlazy\n* b\n* c\nlazy\n', '* a\nlazy\n  * b\n* c\nlazy\n'],
   ['an indented item is quoted', ' 1.  a\n 2.  b\n     c\n 3.  d\n', ' 1.  a\n 2.  > b\n     > c\n 3.  d\n'],
   [

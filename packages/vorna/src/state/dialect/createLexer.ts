@@ -12,15 +12,16 @@ export function createLexer(
   const lexer = new Lexer<string, string>({ ...options })
   const starts = [blocks.math && STARTS.math, blocks.footnote && STARTS.footnote].filter(Boolean)
   if (starts.length > 0) endBlocksAt(lexer, starts.join('|'), src)
-  if (/\\\n[ \t>]*\n/.test(src)) endNamesAtBlankLines(lexer)
+  if (/(?:\\|<\/?\w+)\n[ \t>]*\n/.test(src)) endAtBlankLines(lexer)
   return lexer
 }
 
-/** The lexer takes a backslash with whatever follows: an empty line and the text below it, too. */
-function endNamesAtBlankLines({ tokenizer }: Lexer<string, string>): void {
+/** A line's end that belongs to a backslash or a tag is one all the same: the lexer misses the empty line below it. */
+function endAtBlankLines({ tokenizer }: Lexer<string, string>): void {
   const { block } = tokenizer.rules
   const def = new RegExp(block.def.source.replace('\\\\[\\s\\S]', '\\\\[^\\n]|\\\\(?=\\n)'))
-  tokenizer.rules = { ...tokenizer.rules, block: { ...block, def } }
+  const html = new RegExp(block.html.source.replace('[ \\t]+|\\n|', '[ \\t]+|(?=\\n)|'), block.html.flags)
+  tokenizer.rules = { ...tokenizer.rules, block: { ...block, def, html } }
 }
 
 /**

@@ -86,7 +86,7 @@ export function linesInside(state: IBlockState, lines: readonly ILine[], lead: I
     }
     // Whatever it looks like, it goes on with the text above.
     if (isLazy && BLOCK_LIKE.test(text)) text = `    ${text}`
-    const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text }
+    const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text, isLazy }
     const leads = [from, ...(line.leads ?? [])]
     if (!hasTabs) from.text = withoutTabs(text, columnOf({ text, leads }))
     return { text: from.text, leads }
@@ -99,7 +99,8 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const usual = index === 0 ? first : rest
     const [from, ...others] = leads ?? []
     // An empty line does not tell how others begin.
-    const isThere = from?.usual === usual && (from.text !== '' || text === '')
+    const isBelowText = index > 0 && !isBlankLine(inner[index - 1]!)
+    const isThere = from?.usual === usual && (from.text !== '' || text === '') && (!from.isLazy || isBelowText)
     if (isThere && from.text === text) return { text: from.whole, leads: others }
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it.

@@ -9,6 +9,8 @@ interface ILineLead {
   readonly usual: string
   readonly text: string
   readonly whole: string
+  /** It has less than it would need, and only goes on with the text above. */
+  readonly isLazy: boolean
 }
 
 export interface ILine {
