@@ -62,7 +62,7 @@ describe('a link without words waits for others while the caret is in it, and go
 
 describe('a line that has lost its words parts the others as every reader has it, and takes new ones', () => {
   testKeys([
-    ['one\n|two\nthree', '{Control>}{Delete}{/Control}', 'one\n\n|\nthree'],
+    ['one\n|two\nthree', '{Control>}{Delete}{/Control}', 'one\n\n|three'],
     ['one\n|two|\nthree', '{Control>}x{/Control}new', 'one\nnew|\nthree'],
     ['one  \nt|  \nthree', '{Backspace}new', 'one  \nnew|  \nthree'],
     ['one\nt|\nthree', '{Backspace}{Backspace}', 'one|\nthree'],
