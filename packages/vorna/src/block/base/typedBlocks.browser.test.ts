@@ -108,6 +108,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '5. a{Shift>}{Enter}{/Shift}12. b', '5. a\n   12. b|'],
     ['- [ ] a|', '{Enter}- [[x] b', '- [ ] a\n- [x] b|'],
     ['> a|', '{Enter}> b', '> a\n>\n> b|'],
+    ['> a|', '{Enter}>{Enter}> b', '> a\n>\n> b|'],
     ['> - a|', '{Enter}> - b', '> - a\n> - b|'],
     ['> 1. a|', '{Enter}> 2. b', '> 1. a\n> 2. b|'],
     ['- a|', '{Enter}* b', '- a\n- * b|'],

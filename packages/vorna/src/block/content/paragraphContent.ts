@@ -46,6 +46,11 @@ export class ParagraphContent extends Format {
     // No mark can tell that a text has become another block.
     if (!this.vorna.suggestInitials && this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
+    // Whoever types the mark of every quoted line parts two paragraphs by a mark alone.
+    if (this.isContinued && this.text === '>' && container.is('block-quote')) {
+      event.preventDefault()
+      return this.write('', 0)
+    }
     // A note goes on after an empty line, but not when a second one follows.
     const isEnd = !container.is('footnote') || (!paragraph.next && !paragraph.isOnlyChild())
     if (this.text === '' && container.isContainerBlock && isEnd) return this._leaveContainer(event, paragraph)
