@@ -80,6 +80,7 @@ describe('typed text becomes the block that it spells', () => {
         '| a | b |{Enter}| --- | :-: |{Enter}| c | d |{Enter}| e | f |{Enter}{Enter}g',
         '| a   | b   |\n| --- |:---:|\n| c   | d   |\n| e   | f   |\n\ng^',
       ],
+      ['^', '|{Enter}|{Enter}a', '|\n\n|\n\na^'],
       ['^', 'a | b{Enter}--- | ---{Enter}c | d{ArrowDown}e', '| a   | b   |\n| --- | --- |\n| c   | d   |\n\ne^'],
       ['^', 'a | b{Enter}--- | ---{Enter}c | d{Enter}{Enter}e', '| a   | b   |\n| --- | --- |\n| c   | d   |\n\ne^'],
       [

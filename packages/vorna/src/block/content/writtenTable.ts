@@ -19,7 +19,7 @@ const cellsOf = (line: string) => parseTableHeader(line.trim()).map((cell) => ce
 /** What a line of dashes says of the columns; null for any other line. */
 function alignsOf(line: string, columns: number): TableAlign[] | null {
   const cells = cellsOf(line)
-  if (cells.length !== columns || !cells.every((cell) => /^:?-+:?$/.test(cell))) return null
+  if (columns === 0 || cells.length !== columns || !cells.every((cell) => /^:?-+:?$/.test(cell))) return null
   return cells.map((cell) =>
     cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : cell.startsWith(':') ? 'left' : 'none',
   )
