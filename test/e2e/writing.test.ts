@@ -237,6 +237,8 @@ it('shows what is being read at the same height as plain text and back, wherever
   }
   await application.evaluate(`document.querySelector('.vn-editor').dispatchEvent(new WheelEvent('wheel'))`)
   await application.evaluate('document.querySelector(".vn-editor").scrollTop = 5000')
+  // Nobody reads what is not drawn yet.
+  await application.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done, 100)))')
   const read = () =>
     application.evaluate<string>(`[...document.querySelectorAll('.vn-content')].find((text) =>
       text.getBoundingClientRect().top > document.querySelector('.vn-editor').getBoundingClientRect().top)?.textContent`)
