@@ -43,6 +43,13 @@ async function repeat(application: Application, key: string): Promise<void> {
   }
 }
 
+/** By the bar, and until the text there is drawn. */
+const scrollTo = (application: Application, top: number) =>
+  application.evaluate(`(() => {
+    document.querySelector('.vn-editor').scrollTop = ${top}
+    return new Promise((done) => requestAnimationFrame(() => setTimeout(done, 100)))
+  })()`)
+
 /** The text before the caret in its block. */
 const beforeCaret = (application: Application) =>
   application.evaluate<string>(`(() => {
@@ -209,7 +216,7 @@ it('finds and replaces by keys, far from the window too', async () => {
 it('leaves the reader where he is, far from the caret, when a panel is closed again', async () => {
   const application = await open('Text.\n\n'.repeat(300))
   const scrolled = () => application.evaluate('document.querySelector(".vn-editor").scrollTop')
-  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 3000')
+  await scrollTo(application, 3000)
   for (const panel of ['Control+F', 'Control+Shift+P']) {
     await application.press(panel)
     await application.until(() => application.evaluate('document.activeElement?.matches("input")'))
@@ -236,9 +243,7 @@ it('shows what is being read at the same height as plain text and back, wherever
     await application.until(async () => Math.abs(((await topOf(words)) ?? 0) - top) < 8, 3000)
   }
   await application.evaluate(`document.querySelector('.vn-editor').dispatchEvent(new WheelEvent('wheel'))`)
-  await application.evaluate('document.querySelector(".vn-editor").scrollTop = 5000')
-  // Nobody reads what is not drawn yet.
-  await application.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done, 100)))')
+  await scrollTo(application, 5000)
   const read = () =>
     application.evaluate<string>(`[...document.querySelectorAll('.vn-content')].find((text) =>
       text.getBoundingClientRect().top > document.querySelector('.vn-editor').getBoundingClientRect().top)?.textContent`)

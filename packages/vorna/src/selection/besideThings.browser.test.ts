@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { mount, unmountAll } from '../../test/support/editor'
+import { mount, nextFrame, unmountAll } from '../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -68,6 +68,8 @@ it.each([
   ['one **two|**\n\nthree', '{Shift>}{ArrowDown}{/Shift}{Delete}', 'one **two**|'],
 ])('%j %s', async (text, keys, expected) => {
   const editor = mount(text, { caret: text.includes('‸') ? '‸' : '|' })
+  // Nobody types before the editor knows where the caret is.
+  await nextFrame()
   await editor.press(keys)
   expect(editor.marked()).toBe(expected)
 })
