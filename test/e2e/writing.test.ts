@@ -43,10 +43,12 @@ async function repeat(application: Application, key: string): Promise<void> {
   }
 }
 
-/** By the bar, and until the text there is drawn. */
+/** By the wheel, without which a document that has just been opened goes back to its place. */
 const scrollTo = (application: Application, top: number) =>
   application.evaluate(`(() => {
-    document.querySelector('.vn-editor').scrollTop = ${top}
+    const text = document.querySelector('.vn-editor')
+    text.dispatchEvent(new WheelEvent('wheel'))
+    text.scrollTop = ${top}
     return new Promise((done) => requestAnimationFrame(() => setTimeout(done, 100)))
   })()`)
 
@@ -242,7 +244,6 @@ it('shows what is being read at the same height as plain text and back, wherever
     )
     await application.until(async () => Math.abs(((await topOf(words)) ?? 0) - top) < 8, 3000)
   }
-  await application.evaluate(`document.querySelector('.vn-editor').dispatchEvent(new WheelEvent('wheel'))`)
   await scrollTo(application, 5000)
   const read = () =>
     application.evaluate<string>(`[...document.querySelectorAll('.vn-content')].find((text) =>
