@@ -1,0 +1,60 @@
+/** Walks through one document after the other; `run.ts` presses the keys. */
+import { Vorna } from '../../src'
+import { DEFAULT_OPTIONS } from '../../src/state/history'
+import '../../src/style/index.css'
+import { walk } from '../support/walk'
+
+export interface IWalkPage {
+  /** What went wrong, or nothing. */
+  walk(markdown: string, seed: number, steps: number): Promise<string>
+}
+
+declare global {
+  interface Window {
+    walks: IWalkPage
+    pressKey(key: string): Promise<void>
+  }
+}
+
+/** Steps are undone one by one, whenever they were taken. */
+DEFAULT_OPTIONS.delay = 3_600_000
+
+// A page that nobody looks at draws no frames.
+const { port1, port2 } = new MessageChannel()
+const waiting = new Map<number, FrameRequestCallback>()
+let asked = 0
+port1.onmessage = ({ data }: MessageEvent<number>) => {
+  const callback = waiting.get(data)
+  waiting.delete(data)
+  callback?.(performance.now())
+}
+window.requestAnimationFrame = (callback) => {
+  waiting.set(++asked, callback)
+  port2.postMessage(asked)
+  return asked
+}
+window.cancelAnimationFrame = (frame) => void waiting.delete(frame)
+const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))
+
+window.walks = {
+  async walk(markdown, seed, steps) {
+    const host = document.createElement('div')
+    host.style.cssText = 'height: 500px; width: 700px; display: grid;'
+    const element = document.createElement('div')
+    host.append(element)
+    document.body.replaceChildren(host)
+    const vorna = new Vorna(element, { markdown, footnote: true })
+    vorna.init()
+    try {
+      await walk(vorna, seed, steps, async (key) => {
+        if (key) await window.pressKey(key)
+        await nextFrame()
+      })
+      return ''
+    } catch (error) {
+      return error instanceof Error ? `${error.message}\n${error.name === 'Error' ? '' : error.stack}` : `${error}`
+    } finally {
+      vorna.destroy()
+    }
+  },
+}

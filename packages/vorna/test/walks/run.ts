@@ -1,0 +1,103 @@
+/**
+ * `npm run walk -- FOLDER`: random edits in excerpts of all Markdown files below a folder, or in composed documents
+ * where none is named. `--count 1000` documents, `--seed 1` for the first of them, `--steps 12` in each, in
+ * `--pages 3` at once. A failure names its seed: `--seed 17 --count 1` shows it again.
+ */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { parseArgs } from 'node:util'
+import { chromium, type Page } from 'playwright'
+import { build, preview } from 'vite'
+import { inlineScript } from '../../../../scripts/inlineScript'
+import { randomMarkdown, choices as randomOf } from '../roundTrip/generate'
+import { choices } from '../support/choices'
+import { random } from '../support/random'
+
+const LINES = 25
+const SECONDS = 60
+/** A page keeps some of what it has shown. */
+const PAGE_LASTS = 200
+
+export async function run(args: readonly string[]) {
+  const { values, positionals } = parseArgs({
+    args: [...args],
+    allowPositionals: true,
+    options: {
+      count: { type: 'string', default: '1000' },
+      seed: { type: 'string', default: '1' },
+      steps: { type: 'string', default: '12' },
+      pages: { type: 'string', default: '3' },
+    },
+  })
+  const [count, first, steps, pages] = [values.count, values.seed, values.steps, values.pages].map(Number)
+  const files = positionals.flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((name) => /\.(?:md|markdown)$/.test(name))
+      .map((name) => join(folder, name)),
+  )
+  const documentOf = (seed: number) => (positionals.length > 0 ? excerpt(files, seed) : composed(seed))
+  const root = fileURLToPath(new URL('.', import.meta.url))
+  const outDir = fileURLToPath(new URL('../../dist/walks', import.meta.url))
+  await build({
+    root,
+    logLevel: 'error',
+    plugins: [inlineScript()],
+    build: { outDir, emptyOutDir: true, target: 'chrome130' },
+  })
+  const server = await preview({ root, logLevel: 'error', build: { outDir }, preview: { port: 0 } })
+  const url = server.resolvedUrls!.local[0]!
+  let next = first!
+  let failures = 0
+  const last = next + count!
+  await Promise.all(
+    Array.from({ length: pages! }, async () => {
+      while (next < last) {
+        const browser = await chromium.launch({ executablePath: process.env.FOLIVANE_BROWSER })
+        const page = await browser.newPage({ viewport: { width: 800, height: 600 } })
+        await page.exposeFunction('pressKey', (key: string) => press(page, key))
+        await page.goto(url)
+        for (let left = PAGE_LASTS; left > 0 && next < last; left--) {
+          const seed = next++
+          const failure = await within(
+            SECONDS,
+            page.evaluate(([text, number, length]) => window.walks.walk(text, number, length), [
+              documentOf(seed),
+              seed,
+              steps!,
+            ] as const),
+          )
+          if (!failure) continue
+          failures++
+          console.log(`=== seed ${seed}: ${failure}\n`)
+          if (failure === STUCK) break
+        }
+        await browser.close()
+      }
+    }),
+  )
+  await server.close()
+  console.log(`${failures} of ${count} documents failed.`)
+}
+
+const STUCK = 'It came to no end.'
+
+const within = (seconds: number, work: Promise<string>) =>
+  Promise.race([
+    work.catch(String),
+    new Promise<string>((resolve) => setTimeout(() => resolve(STUCK), seconds * 1000).unref()),
+  ])
+
+const press = async ({ keyboard }: Page, key: string) =>
+  key.length > 1 || /[ -~]/.test(key) ? keyboard.press(key) : keyboard.insertText(key)
+
+/** Begins where a block may begin. */
+function excerpt(files: readonly string[], seed: number): string {
+  const { below, pick } = choices(seed)
+  const lines = readFileSync(pick(files), 'utf8').replaceAll('\r\n', '\n').split('\n')
+  const starts = lines.flatMap((line, index) => (index === 0 || (!lines[index - 1] && line) ? [index] : []))
+  const start = pick(starts)
+  return lines.slice(start, start + 1 + below(LINES)).join('\n')
+}
+
+const composed = (seed: number) => randomMarkdown(randomOf(random(seed)))
