@@ -249,6 +249,8 @@ it('exports with Enter as soon as the options come up', async () => {
 
   bus.emit('showExportDialog', 'pdf')
   await userEvent.click(document.querySelector('#tab-page') as Element)
+  const names = [...document.querySelectorAll('#pane-page fieldset input')].map((field) => field.ariaLabel)
+  expect(names).toEqual(['Top', 'Bottom', 'Left', 'Right'])
   await userEvent.clear(document.querySelector('#pane-page fieldset input') as Element)
   await userEvent.keyboard('{Tab}')
   expect(loadExportSettings()).toMatchObject({ pageMarginTop: 20 })
