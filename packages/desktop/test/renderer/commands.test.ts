@@ -69,6 +69,11 @@ describe('the palette', () => {
 
   const listCommands = async () => (await palette.list?.()) ?? []
 
+  it('finds words with accents without them, and the other way round', () => {
+    const commands = [{ id: 'a', description: 'Plein écran' }]
+    for (const query of ['ecran', 'ÉCRAN', 'plèin']) expect(matchCommands(commands, query)).toEqual(commands)
+  })
+
   it('takes "dark" for the theme of that name first', async () => {
     const themes = (await listCommands()).find(({ id }) => id === 'window.change-theme')?.choices ?? []
     expect(matchCommands(themes, 'dark').map(({ description }) => description)[0]).toBe('Dark')

@@ -1,6 +1,7 @@
 import './fakeBridge'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { deburr } from 'es-toolkit'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { preferenceSchema } from '../../src/common/preferences'
@@ -83,7 +84,12 @@ describe('the search', () => {
       const english = textOf(row)
       await setLanguage(language)
       const entries = getTranslatedSearchContent()
-      for (const words of [textOf(row), english.toUpperCase(), row.notesKey ? t(row.notesKey) : english])
+      for (const words of [
+        textOf(row),
+        deburr(textOf(row)),
+        english.toUpperCase(),
+        row.notesKey ? t(row.notesKey) : english,
+      ])
         expect(findSettings(entries, words).map((entry) => entry.row)).toContain(row)
     }
   })

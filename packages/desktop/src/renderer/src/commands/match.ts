@@ -3,6 +3,7 @@ import { compact, sortBy } from 'es-toolkit'
 import { COMMANDS, isCommand } from '../../../common/commands'
 import type { PaletteCommand } from '../bus'
 import { t } from '../i18n'
+import { searched } from '../util/searched'
 
 /** They take away what others wrote, so nobody gets them who has pressed Enter too early. */
 const DESTRUCTIVE = ['review.delete-comments', 'review.finalize', 'review.reject-all']
@@ -10,12 +11,12 @@ const DESTRUCTIVE = ['review.delete-comments', 'review.finalize', 'review.reject
 /** Its choices say by themselves what they do. */
 const OPEN_LIST = 'file.export-file'
 
-const labelOf = ({ description }: PaletteCommand): string => description.toLowerCase()
+const labelOf = ({ description }: PaletteCommand): string => searched(description)
 
 /** What its item in the menus is called, and what can be chosen in its list. */
 function otherWordsOf({ id, choices = [] }: PaletteCommand): string {
   const menu = isCommand(id) && COMMANDS[id].menu
-  return compact([menu && t(`menu.${menu}`).toLowerCase(), ...choices.map(labelOf)]).join('\n')
+  return compact([menu && searched(t(`menu.${menu}`)), ...choices.map(labelOf)]).join('\n')
 }
 
 /**
@@ -23,7 +24,7 @@ function otherWordsOf({ id, choices = [] }: PaletteCommand): string {
  * is "Underline", and "fi" is "Find" before it is "Export File". Behind them come those that only other words lead to.
  */
 export function matchCommands(commands: readonly PaletteCommand[], query: string): PaletteCommand[] {
-  const wanted = query.trim().toLowerCase()
+  const wanted = searched(query.trim())
   if (!wanted) return [...commands]
   const holds = (command: PaletteCommand) => labelOf(command).includes(wanted)
   const open = commands.find(({ id }) => id === OPEN_LIST)?.choices ?? []

@@ -2,6 +2,7 @@
 import { compact } from 'es-toolkit'
 import { shallowRef } from 'vue'
 import { inEnglish, t } from '../i18n'
+import { searched } from '../util/searched'
 import { PANES, type Pane, type PaneId, type PaneName, type Row, type Section } from './panes'
 
 export interface SearchEntry {
@@ -9,13 +10,13 @@ export interface SearchEntry {
   /** The name of the pane, and of the section there that has one: two fonts can be chosen. */
   place: string
   label: string
-  /** In small letters. */
+  /** As `searched` gives them. */
   words: string[]
   row?: Row
 }
 
 const inBoth = (keys: ReadonlyArray<string | undefined>): string[] =>
-  compact(keys).flatMap((key) => [t(key).toLowerCase(), inEnglish(key).toLowerCase()])
+  compact(keys).flatMap((key) => [searched(t(key)), searched(inEnglish(key))])
 
 function toEntry(pane: PaneId, keys: ReadonlyArray<string | undefined>, row?: Row, titleKey?: string): SearchEntry {
   const category = `preferences.categories.${pane}`
@@ -53,7 +54,7 @@ export const getTranslatedSearchContent = (): SearchEntry[] => [
 ]
 
 export function findSettings(entries: readonly SearchEntry[], text: string): SearchEntry[] {
-  const wanted = text.trim().toLowerCase()
+  const wanted = searched(text.trim())
   return entries.filter(({ words }) => words.some((word) => word.includes(wanted)))
 }
 
