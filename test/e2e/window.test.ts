@@ -143,6 +143,23 @@ it('shows the same line of a very long paragraph after each restart', async () =
   }
 })
 
+it('opens again at what was read in plain text, far from the caret', async () => {
+  const application = await open({ 'book.md': book('one') })
+  await application.press('Control+E')
+  await isInSource(application)
+  await application.evaluate('document.querySelector(".source-code").scrollTop = 9000')
+  const line = await application.evaluate<string>(`new Promise((resolve) => setTimeout(() => {
+    const { left, top, width } = document.querySelector('.source-code').getBoundingClientRect()
+    resolve(document.caretPositionFromPoint(left + width / 2, top + 60).offsetNode.textContent)
+  }, 200))`)
+  const numberOf = (text: string) => Number(/\d+/.exec(text)?.[0])
+  expect(numberOf(line)).toBeGreaterThan(50)
+  await application.quit()
+  const again = await startApplication({ userData: at('data') })
+  await hasFocus(again)
+  await again.until(async () => Math.abs(numberOf(await readingPlace(again)) - numberOf(line)) <= 2, 10_000)
+})
+
 const isInSource = (application: Application) =>
   application.until(() => application.evaluate('document.activeElement?.classList.contains("cm-content")'))
 

@@ -2,7 +2,14 @@
  * The records that the main process and the pages hand each other. Everything here is plain data:
  * it crosses between processes as a copy.
  */
-import type { IDiagramPicture, IDrawnPicture, IIndexCursor, IPublicCursorInput, IReadingPlace } from 'vorna'
+import type {
+  IDiagramPicture,
+  IDrawnPicture,
+  IIndexCursor,
+  ILineInSight,
+  IPublicCursorInput,
+  IReadingPlace,
+} from 'vorna'
 
 /** "cr" only for a file that has it already. */
 export type LineEnding = 'lf' | 'crlf' | 'cr'
@@ -111,6 +118,8 @@ export interface BufferedTabState extends DocumentName, SaveOptions {
   cursor: TabCursor | null
   wordCount: WordCount
   readingPlace?: IReadingPlace
+  /** The same in plain text, and until the document comes back: it stays in its place there. */
+  inSight?: ILineInSight
   /** From the text of an unsaved tab to what its file held when the tab last heard of it. */
   toDisk?: TextChange
 }

@@ -29,6 +29,8 @@ const CHECKS: Record<keyof BufferedTabState, Check> = {
   cursor: isObjectOrNull,
   wordCount: isPlainObject,
   readingPlace: (value) => isPlainObject(value) && typeof value.offset === 'number' && isLetterOrNull(value.letter),
+  inSight: (value) =>
+    isPlainObject(value) && [value.line, value.ch, value.top].every((part) => typeof part === 'number'),
   toDisk: (value) =>
     isPlainObject(value) && isText(value.insert) && typeof value.head === 'number' && typeof value.tail === 'number',
 }

@@ -4,7 +4,7 @@
  * more than a short one.
  */
 import type { EditorState } from '@codemirror/state'
-import type { IHistorySnapshot, ILineInSight, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
+import type { IHistorySnapshot, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
 import { computed, shallowReactive } from 'vue'
 import type { IFileState, SaveOptions, TabCursor } from '../../../common/records'
 
@@ -57,8 +57,6 @@ export interface OpenDocument extends IFileState {
   /** A long text as the main process keeps it for the case of a crash. */
   keptText?: string
   left?: LeftDocument
-  /** What is read stays in its place when plain text comes or goes. */
-  inSight?: ILineInSight
   source?: PlainText
   /** Since plain text lies over it: how the rendered editor held it before it followed that. */
   plainStart?: { text: string; document: IPlainStart }

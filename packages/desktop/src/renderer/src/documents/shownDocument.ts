@@ -211,7 +211,7 @@ export class ShownDocument {
     if (this.isCovered) {
       this.#keepCoveredCaret(isIndexCursor(ownCursor))
       this.noteLine()
-    } else this.#showLine()
+    }
     // Meanwhile another program has changed it.
     if (markdown !== text) this.#takeOver({ id, markdown })
   }
@@ -232,7 +232,8 @@ export class ShownDocument {
     // A caret whose place is gone leaves the focus to the start of the document.
     engine.focus()
     applyCursor(engine, cursor)
-    if (place) engine.editor.scrollPage?.showPlace(place)
+    if (!this.isCovered && this.#document?.inSight) this.#showLine()
+    else if (place) engine.editor.scrollPage?.showPlace(place)
     else if (isIndexCursor(cursor)) scrollToCursor(engine)
   }
 

@@ -44,6 +44,7 @@ const KEPT_FIELDS = [
   'cursor',
   'wordCount',
   'readingPlace',
+  'inSight',
 ] as const satisfies ReadonlyArray<keyof BufferedTabState>
 
 export function createClosing(
@@ -177,8 +178,8 @@ export function createClosing(
 
   function restoreTab(stored: BufferedTabState): OpenDocument {
     const tab = createDocumentState(stored)
-    const { markdown, readingPlace, toDisk } = stored
-    if (readingPlace) tab.readingPlace = readingPlace
+    const { markdown, readingPlace, inSight, toDisk } = stored
+    Object.assign(tab, { readingPlace, inSight })
     if (toDisk && !tab.isSaved) {
       tab.diskText = applyChange(markdown, toDisk)
       // Perhaps it was unsaved for its format alone.
