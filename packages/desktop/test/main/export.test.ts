@@ -225,16 +225,35 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)(
         '<kbd onclick="ACTS">KEY</kbd> <span onclick="ACTS">SPAN</span>',
         '# HEAD {onclick=ACTS}',
       ],
-      ...['<img src="key" onerror="ACTS">', '<a href="java&#115;cript:ACTS">TAG</a>'],
+      ...['<img src="key" onerror="ACTS">', '<a href="java&#115;cript:ACTS">TAG</a>', '[DATA](<data:text/html,ACTS>)'],
+      '<b style="position: fixed; color: ACTS">STYLE</b>',
     ].join('\n\n')
     answers.save.push(at('x.wiki'), at('x.rtf'))
     await send({ type: 'mediawiki', content, pathname: at('n.md') })
     const wiki = readFileSync(at('x.wiki'), 'utf8')
     expect(wiki).not.toMatch(/ACTS|javascript|SECRET/)
-    expect(wiki.match(/[A-Z]{3,}/g)).toEqual(['CODE', 'INLINE', 'PICTURE', 'LINK', 'KEY', 'SPAN', 'HEAD', 'TAG'])
+    expect(wiki.match(/[A-Z]{3,}/g)).toEqual([
+      'CODE',
+      'INLINE',
+      'PICTURE',
+      'LINK',
+      'KEY',
+      'SPAN',
+      'HEAD',
+      'TAG',
+      'DATA',
+      'STYLE',
+    ])
     expect(wiki).toContain('<code>INLINE</code>')
     await send({ type: 'rtf', content, pathname: at('n.md') })
     expect(readFileSync(at('x.rtf'), 'utf8')).not.toContain(Buffer.from('SECRET').toString('hex'))
+    answers.save.push(at('x.tex'))
+    await send({
+      type: 'latex',
+      content: '$\\href{javascript:a()}{x}$ $\\href{https://x.org}{y}$',
+      pathname: at('n.md'),
+    })
+    expect(readFileSync(at('x.tex'), 'utf8').match(/\\href\{\w+/g)).toEqual(['\\href{https'])
   },
 )
 

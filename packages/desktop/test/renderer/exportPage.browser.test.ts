@@ -64,6 +64,20 @@ describe('an exported page', () => {
     )
     const links = [...page.querySelectorAll('p a')].map((link) => link.getAttribute('href'))
     expect(links).toEqual([...Array(4).fill('#ber-uns'), '#gone'])
+    const named = await build('[a](#toString) [b](#ID)\n\n<a name="toString"></a>\n\n<p id="id">a</p>')
+    for (const link of named.querySelectorAll('a[href]'))
+      expect(
+        named.querySelector(`[name="${link.getAttribute('href')?.slice(1)}"], ${link.getAttribute('href')}`),
+      ).not.toBeNull()
+  })
+
+  it('has nothing that lies over the rest of it', async () => {
+    const cover = 'position: fixed !important; inset: 0'
+    const page = await build(
+      `<p style="${cover}">a</p>\n\n<b style="p\\6fsition: absolute">b</b>\n\n| <i style="${cover}">c</i> |\n|---|\n\n<div style="position: relative"><p style="position: absolute">d</p></div>`,
+    )
+    const places = Array.from(page.querySelectorAll<HTMLElement>('article [style]'), ({ style }) => style.position)
+    expect(places).toEqual(['', '', '', 'relative', 'absolute'])
   })
 
   it('has header and footer around the whole text, and runs nothing of a stranger', async () => {

@@ -57,6 +57,7 @@ export class MarkdownToHtml {
     container.innerHTML = html
     this._exportContainer = container
     try {
+      keepInPlace(container)
       await this.#drawDiagrams(container)
       removeLayoutSpace(container)
       injectHeadingIds(container)
@@ -146,6 +147,15 @@ async function loadGrammars(markdown: string): Promise<void> {
   const infos = markdown.matchAll(/^[ \t>]*(?:`{3,}|~{3,})[ \t]*([^\s`]+)/gm)
   const languages = [...new Set([...infos].map(([, language = '']) => language))].filter(isKnownLanguage)
   if (languages.length > 0) await loadLanguage(languages).catch((error: unknown) => debug.error(error))
+}
+
+/** What is fixed lies over all text, and on every sheet of paper. What stands elsewhere needs a place to stand in. */
+function keepInPlace(container: HTMLElement): void {
+  const styled = container.querySelectorAll<HTMLElement | SVGElement>('[style]')
+  for (const { style, parentElement } of styled) {
+    const isPlaced = style.position === 'absolute' && parentElement?.closest('[style*="relative" i]')
+    if (/fixed|absolute|sticky/.test(style.position) && !isPlaced) style.removeProperty('position')
+  }
 }
 
 const BLOCKS = 'p, ul, ol, li, pre, blockquote, table, div, hr, h1, h2, h3, h4, h5, h6'

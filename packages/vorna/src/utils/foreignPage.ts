@@ -2,6 +2,10 @@
 
 const FIELDS = 'button, fieldset, img, input, object, output, select, textarea'
 
+/** Whether it only says where links lead, such as to "toString": a page gives no such element for its own property. */
+export const isAnchor = (element: Element, attribute: string): boolean =>
+  /^(?:id|name)$/.test(attribute) && !element.matches(`embed, form, iframe, ${FIELDS}`)
+
 /**
  * A form gives its fields in the place of its own properties of their names: whoever walks up from
  * `<form><input name="parentNode">` never arrives.

@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import type { SanitizerProfile } from '../config'
 import { holdsEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
-import { dropMisleadingNames, parsePage } from './foreignPage'
+import { dropMisleadingNames, isAnchor, parsePage } from './foreignPage'
 import { escapeHTML } from './text'
 
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
@@ -146,6 +146,7 @@ if (DOMPurify.isSupported) {
     const { attrName, attrValue } = attribute
     if (loadsRefused(element.localName, attrName, attrValue) || coversTooMuch(element, attrName))
       attribute.keepAttr = false
+    else if (isAnchor(element, attrName)) attribute.forceKeepAttr = true
   })
 }
 

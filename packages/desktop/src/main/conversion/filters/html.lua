@@ -1,7 +1,9 @@
 -- Some formats take HTML as it is written. What does something there, or brings other files along, stays behind.
 
+-- A page that stands in its own address is as good as one.
 local function isScript(address)
-  return address:gsub('[%c%s]', ''):lower():match('^%a*script:') ~= nil
+  local scheme = address:gsub('[%c%s]', ''):lower():match('^%a+:') or ''
+  return scheme:match('script:$') ~= nil or scheme == 'data:'
 end
 
 local function setOf(names)
@@ -43,7 +45,9 @@ local function isKept(tag, name, value)
   local read = readCodes(value)
   if name:match('href$') then return read:match('^%s*#') or (tag == 'a' or tag == 'area') and not isScript(read) end
   local others = read:gsub('url%(%s*["\']?#', '')
-  return not others:match('url%(') and not others:match('image%-set%(') and not (name == 'style' and others:match('\\'))
+  return not others:match('url%(') and not others:match('image%-set%(')
+    -- Nothing lies over the rest of a book.
+    and not (name == 'style' and (others:match('\\') or others:match('position:%s*[fas]')))
 end
 
 -- Where the value begins, and what follows it. It may hold whatever ends a tag elsewhere.

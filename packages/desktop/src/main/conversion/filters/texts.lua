@@ -110,16 +110,20 @@ local function breakLines(formula)
   return lines
 end
 
--- Whoever typesets the file would have texts of his own disk in it, by these or by names that are put together.
+-- Whoever typesets the file would have texts of his own disk in it, by these or by names that are put together. Others
+-- would run what a link names.
 local READING = {
   'input', 'include', 'file', '^read', 'write', '^openin', '^openout', 'csname', 'catcode', 'scantokens', 'special',
   'lua', 'primitive', '^makeat', '^expl', '^usename', '^pdf'
 }
 
-local function readsFiles(formula)
+local function actsOutside(formula)
   if formula:find('^^', 1, true) then return true end
   local names = formula:gsub('\\begin%s*{(%a+%*?)}', '\\%1 ')
   if (names .. ' '):find('\\begin%A') then return true end
+  for name, address in names:gmatch('\\(%a+)%s*{([^{}]*)') do
+    if (name == 'href' or name == 'url') and isScript(address) then return true end
+  end
   for name in names:gmatch('\\(%a+)') do
     for _, pattern in ipairs(READING) do
       if name:lower():find(pattern) then return true end
@@ -129,7 +133,7 @@ local function readsFiles(formula)
 end
 
 local function Math(formula)
-  if FORMAT == 'latex' and readsFiles(formula.text) then return pandoc.Code(formula.text) end
+  if FORMAT == 'latex' and actsOutside(formula.text) then return pandoc.Code(formula.text) end
   if FORMAT ~= 'docx' and FORMAT ~= 'odt' and FORMAT ~= 'epub3' then return nil end
   local text = formula.text
     :gsub('\\begin%s*{equation%*?}(.*)\\end%s*{equation%*?}', '%1')

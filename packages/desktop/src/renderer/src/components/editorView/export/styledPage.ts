@@ -65,9 +65,12 @@ function makeRoomForNumbers(list: HTMLOListElement): void {
   if (length > 2) list.style.paddingInlineStart = `${length + 2}ch`
 }
 
-/** By their ids, and headings also by their words: other programs keep the letters of every language in their anchors. */
+/** By their names, and headings also by their words: other programs keep the letters of every language in their anchors. */
 function placesIn(article: Element): Array<{ anchor: string; href: string }> {
-  const named = Array.from(article.querySelectorAll('[id]'), ({ id }) => ({ anchor: id, href: `#${id}` }))
+  const named = Array.from(article.querySelectorAll('[id], a[name]'), (element) => {
+    const anchor = element.id || (element.getAttribute('name') ?? '')
+    return { anchor, href: `#${anchor}` }
+  })
   const headings = Array.from(article.querySelectorAll('h1, h2, h3, h4, h5, h6'), (heading) => ({
     anchor: toAnchor(headingWords(heading)),
     href: `#${heading.id}`,
