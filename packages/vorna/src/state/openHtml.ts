@@ -1,23 +1,24 @@
 /**
- * Some HTML goes on, for every reader of Markdown, until its own end comes, and so does code that has come into it. Who
- * damages that end while he writes must not lose all that follows: it is written with another one.
+ * Who types in the source of HTML sees all of it as one block, whatever stands in it meanwhile. For every reader of Markdown
+ * HTML ends at an empty line, or goes on until its own end comes: it is written as what it is then, and hides nothing that follows.
  */
-import type { IBlockState } from '../types'
+import type { IBlockState, IHtmlBlockState } from '../types'
 import { lexBlock } from './dialect/lexBlock'
+import { isBlank } from './siblings'
+import { trimStart } from './trim'
 
-/** How such a block begins, and its end. */
+/** How HTML begins that no empty line ends, and its end. */
 const ENDS: ReadonlyArray<readonly [RegExp, string]> = [
   [/^ {0,3}<(script|pre|style|textarea)(?=[\s>]|$)/i, '</$1>'],
   [/^ {0,3}<!--/, '-->'],
   [/^ {0,3}<\?/, '?>'],
   [/^ {0,3}<!\[CDATA\[/, ']]>'],
   [/^ {0,3}<![a-z]/i, '>'],
-  [/^ {0,3}(`{3,}|~{3,})/, '$1'],
 ]
 
 /** What such a text lacks; an empty one where a paragraph below it is one. */
 function missingEnd(text: string): string {
-  const below = lexBlock(`${text}\n\nx`).at(-1)?.raw ?? ''
+  const below = lexBlock(`${trimStart(text)}\n\nx`).at(-1)?.raw ?? ''
   for (const [opening, end] of ENDS) {
     const [start, name = ''] = opening.exec(below) ?? []
     if (start) return `\n${end.replace('$1', name)}`
@@ -25,25 +26,49 @@ function missingEnd(text: string): string {
   return ''
 }
 
-/** Asked of every block at each key. */
-const MISSING = new WeakMap<IBlockState, string>()
+type Read = (markdown: string) => readonly IBlockState[]
 
-function missingIn(state: IBlockState): string {
-  if (state.name !== 'html-block') return ''
-  const end = MISSING.get(state) ?? missingEnd(state.text)
-  MISSING.set(state, end)
-  return end
+/** The blocks that a source of HTML says; null while it is nothing but HTML. */
+export function blocksInHtml(source: string, read: Read): readonly IBlockState[] | null {
+  // An indent that somebody types would make code of it, and what begins a document is front matter nowhere else.
+  const states = read(`\n${trimStart(source)}`)
+  return states.every((state) => state.name === 'html-block' || isBlank(state)) ? null : states
 }
 
-const holdsOpen = (state: IBlockState): boolean =>
-  'children' in state ? state.children.some(holdsOpen) : missingIn(state) !== ''
+interface IHtmlRead {
+  blocks: readonly IBlockState[]
+  /** The same with the end that the last one lacks. */
+  closed: readonly IBlockState[]
+}
 
-/** At the end of what holds it nothing follows that could be lost. */
-export function closeHtml(states: readonly IBlockState[]): readonly IBlockState[] {
-  if (!states.some(holdsOpen)) return states
-  return states.map((state, index) => {
-    if (!holdsOpen(state)) return state
-    if ('children' in state) return Object.assign({}, state, { children: closeHtml(state.children) })
-    return index < states.length - 1 ? { ...state, text: state.text + missingIn(state) } : state
+/** Asked of every block at each key. */
+const READ = new WeakMap<IBlockState, IHtmlRead>()
+
+function readHtml(state: IHtmlBlockState, read: Read): IHtmlRead {
+  let html = READ.get(state)
+  if (!html) {
+    const blocks = blocksInHtml(state.text, read) ?? [state]
+    const last = blocks.at(-1)
+    const end = last?.name === 'html-block' ? missingEnd(last.text) : ''
+    const closed = last?.name === 'html-block' && end ? blocks.with(-1, { ...last, text: last.text + end }) : blocks
+    html = { blocks, closed }
+    READ.set(state, html)
+  }
+  return html
+}
+
+/** The document with all HTML as it is read. */
+export function writeHtml(states: readonly IBlockState[], read: Read): readonly IBlockState[] {
+  const isOther = (state: IBlockState): boolean =>
+    'children' in state
+      ? state.children.some(isOther)
+      : state.name === 'html-block' && readHtml(state, read).closed[0] !== state
+  if (!states.some(isOther)) return states
+  return states.flatMap((state, index) => {
+    if ('children' in state) return Object.assign({}, state, { children: writeHtml(state.children, read) })
+    if (state.name !== 'html-block') return state
+    const { blocks, closed } = readHtml(state, read)
+    // At the end of what holds it nothing follows that could be lost.
+    return index < states.length - 1 ? closed : blocks
   })
 }

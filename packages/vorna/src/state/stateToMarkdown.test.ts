@@ -221,18 +221,20 @@ test('marks that a file shows as text hide nothing when something else is edited
 })
 
 test.each([
-  ['<pre>\na\n</pr', '\n</pre>'],
-  ['<!-- a --', '\n-->'],
-  ['a\n<!-- c', '\n-->'],
-  ['<pre>\na\n</pre>', ''],
-  ['<div>', ''],
-  ['<div>\n\n```\na\n</div>', '\n```'],
-  ['```\na\n```\n<br>', ''],
-  ['```\na\n```<!-- c -->', '\n```'],
-])('HTML hides nothing that follows it: %j', (text, end) => {
-  const states: IBlockState[] = [
-    { name: 'html-block', text },
-    { name: 'paragraph', text: 'b' },
-  ]
-  expect(new ExportMarkdown().generate(states)).toBe(`${text}${end}\n\nb\n`)
-})
+  ['<pre>\na\n</pr', '<pre>\na\n</pr\n</pre>'],
+  ['<!-- a --', '<!-- a --\n-->'],
+  ['a\n<!-- c', 'a\n\n<!-- c\n-->'],
+  ['<pre>\na\n</pre>', '<pre>\na\n</pre>'],
+  ['<div>\n\n</div>', '<div>\n\n</div>'],
+  ['<div>\n\n```\na\n</div>', '<div>\n\n```\na\n</div>\n```'],
+  ['- a\n\nb -->', '- a\n\nb -->'],
+])(
+  'HTML that somebody is typing in is written as what it is read as, and hides nothing that follows: %j',
+  (text, written) => {
+    const states: IBlockState[] = [
+      { name: 'html-block', text },
+      { name: 'paragraph', text: 'b' },
+    ]
+    expect(new ExportMarkdown().generate(states)).toBe(`${written}\n\nb\n`)
+  },
+)

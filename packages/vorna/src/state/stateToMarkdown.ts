@@ -15,7 +15,7 @@ import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
 import { saysSame } from './layout/sameBlocks'
 import { MarkdownToState } from './markdownToState'
-import { closeHtml } from './openHtml'
+import { writeHtml } from './openHtml'
 import { isUnread } from './plainParagraphs'
 import { plainText } from './plainText'
 import {
@@ -83,9 +83,14 @@ export class ExportMarkdown {
     this._listIndentationCount = Math.min(Math.max(count, 1), 4)
   }
 
-  /** The document with what its comments hide, where they go over several blocks, and with an end to all HTML. */
+  /** The document with what its comments hide, where they go over several blocks, and with all HTML as it is read. */
   hide(states: readonly IBlockState[]): readonly IBlockState[] {
-    return closeHtml(states.some(opensComment) ? closeComments(states, (some) => this.generate(some)) : states)
+    const closed = states.some(opensComment) ? closeComments(states, (some) => this.generate(some)) : states
+    return writeHtml(closed, (markdown) => this.#read(markdown))
+  }
+
+  #read(markdown: string): IBlockState[] {
+    return this.#reader.readSources(markdown).flatMap(({ states }) => states)
   }
 
   /** Ends with one line feed; an empty list gives an empty text. */
@@ -219,9 +224,7 @@ export class ExportMarkdown {
     const start = this.#lead?.start ?? indent.length
     const inner = ' '.repeat(place.length) + indent.slice(start)
     const text = trimStart(given.replaceAll('\t', '    ')).replaceAll('\n', `\n${inner}`)
-    let states = this.#reader
-      .readSources(`\n${place}${this.#lineStart(indent).slice(start)}${text}\n`)
-      .flatMap((block): readonly IBlockState[] => block.states)
+    let states = this.#read(`\n${place}${this.#lineStart(indent).slice(start)}${text}\n`)
     while (states.length === 1 && states[0] && 'children' in states[0] && states[0].name !== 'table')
       states = [...states[0].children]
     return saysSame(states, [{ ...state, text: state.text.replaceAll('\t', '    ') }])
@@ -310,7 +313,11 @@ function fenced(text: string, info: string, minLength = 3): string {
 function blockFormula({ text, meta: { mathStyle, opening = '$$\n', closing = '\n$$' } }: IMathBlockState): string {
   const label = closing.replace(/^\s*\$+/, '')
   const written = [`${opening}${text}${closing}`, `$$\n${text}\n$$${label}`]
-  const isWhole = (formula: string) => readBlockFormula(formula)?.raw === formula
+  // In an item a tab can be as narrow as a space.
+  const isWhole = (formula: string) => {
+    const narrow = formula.replaceAll('\t', ' ')
+    return readBlockFormula(narrow)?.raw === narrow
+  }
   return (mathStyle === '' && written.find(isWhole)) || fenced(text, 'math')
 }
 

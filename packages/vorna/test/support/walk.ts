@@ -3,7 +3,7 @@
  * must read as what is shown, with the author's lines where nothing was edited; all undone, it is the given one.
  */
 import diff from 'fast-diff'
-import { saysSame } from '../../src/state/layout/sameBlocks'
+import { isSameBlock, saysSame } from '../../src/state/layout/sameBlocks'
 import type { IBlockState } from '../../src/types'
 import { moveBlock } from '../../src/ui/blockDrag'
 import { sameEnds } from '../../src/utils/ranges'
@@ -102,6 +102,12 @@ function goneLines(before: string, after: string): string[] {
   )
 }
 
+/** The outermost blocks that a text is read as, and those that are shown in their place. */
+function differing(read: readonly IBlockState[], shown: readonly IBlockState[]): string {
+  const { start, end } = sameEnds(read, shown, isSameBlock)
+  return [read, shown].map((states) => JSON.stringify(states.slice(start, states.length - end))).join('\n')
+}
+
 /** HTML, definitions and markers that are just being typed are read again when the caret leaves them. */
 const UNFINISHED = /^\s*(?:\[.+\]:|<|[-+*]\s*$|\d+[.)]\s*$)/
 
@@ -128,9 +134,14 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
   const done: string[] = []
   let copied = ''
 
+  /** Not within a character. */
+  const offsetIn = (text: string, start = 0) => {
+    const offset = start + below(Math.max(0, text.length - start) + 1)
+    return /^[\udc00-\udfff]/.test(text.slice(offset)) ? offset - 1 : offset
+  }
   const place = () => {
     const content = pick(scrollPage.drawnContents())
-    const offset = content.wordsOffset + below(Math.max(0, content.text.length - content.wordsOffset) + 1)
+    const offset = offsetIn(content.text, content.wordsOffset)
     content.setCursor(offset, offset, true)
     return `${content.text.slice(0, offset)}‸${content.text.slice(offset)}`
   }
@@ -139,7 +150,7 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     const first = below(contents.length)
     const ends = [first, Math.min(first + below(4), contents.length - 1)].map((index) => {
       const block = contents[index]!
-      return { block, path: block.path, offset: below(block.text.length + 1) }
+      return { block, path: block.path, offset: offsetIn(block.text) }
     })
     vorna.editor.selection.setSelection(ends[0]!, ends[1]!)
     return `select ${ends.map(({ path, offset }) => [...path, offset].join('.')).join(' to ')}`
@@ -218,7 +229,8 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     const shown = whenRead(jsonState.dialect.hide?.(state) ?? state, (block) =>
       jsonState.markdownToState(write([block])),
     )
-    if (!saysSame(again, state) && !saysSame(again, shown)) fail('The text says something else', text)
+    if (!saysSame(again, state) && !saysSame(again, shown))
+      fail(`The text says something else\n${differing(again, shown)}`, text)
 
     // What belongs to the edit, stands beside it, or changes for the writer too.
     const hasOthers = itemsIn(before) !== itemsIn(state)

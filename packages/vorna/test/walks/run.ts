@@ -3,7 +3,8 @@
  * where none is named. `--count 1000` documents, `--seed 1` for the first of them, `--steps 12` in each, in
  * `--pages 3` at once. A failure names its seed: `--seed 17 --count 1` shows it again.
  */
-import { readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
@@ -38,7 +39,8 @@ export async function run(args: readonly string[]) {
   )
   const documentOf = (seed: number) => (positionals.length > 0 ? excerpt(files, seed) : composed(seed))
   const root = fileURLToPath(new URL('.', import.meta.url))
-  const outDir = fileURLToPath(new URL('../../dist/walks', import.meta.url))
+  // Several may run at once.
+  const outDir = mkdtempSync(join(tmpdir(), 'walks-'))
   await build({
     root,
     logLevel: 'error',
@@ -77,6 +79,7 @@ export async function run(args: readonly string[]) {
     }),
   )
   await server.close()
+  rmSync(outDir, { recursive: true })
   console.log(`${failures} of ${count} documents failed.`)
 }
 

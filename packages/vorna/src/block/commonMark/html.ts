@@ -1,13 +1,13 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
 import { getImageSrc } from '../../inlineRenderer/images'
-import { isBlank } from '../../state/siblings'
+import { blocksInHtml } from '../../state/openHtml'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { isSelected, SourcePreview } from '../extra/sourcePreview'
-import { loadBlock } from '../registry'
-import { replaceBySource } from '../turnInto'
+import { createBlock, loadBlock } from '../registry'
+import { replaceByRow } from '../turnInto'
 
 export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
   static override blockName = 'html-block'
@@ -39,10 +39,11 @@ export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
     // Whoever is going back through his steps does not mean to change anything.
     if (this.active || !this.outMostBlock || source === this.#known || vorna.editor.history.canRedo) return
     this.#known = source
-    const states = this.jsonState.markdownToState(source)
-    if (states.every((state) => state.name === 'html-block' || isBlank(state))) return
+    const states = blocksInHtml(source, (markdown) => this.jsonState.markdownToState(markdown))
+    if (!states) return
     vorna.flush()
-    vorna.editor.history.inNewestStep(() => replaceBySource(this, source))
+    const blocks = states.map((state) => createBlock(vorna, state))
+    vorna.editor.history.inNewestStep(() => replaceByRow(this, blocks))
   }
 
   protected override build(state: IHtmlBlockState) {

@@ -169,7 +169,8 @@ function restoreLines(token: BlockToken, source: SourceLines, line: number, cont
   } else if (token.type === 'html') {
     token.text = linesAsWritten(withoutBlankEnd(token.text), source, line, containers)
   } else if (token.type === 'multiplemath') {
-    token.text = linesAsWritten(token.text, source, line + 1, containers)
+    const start = countNewlines(token.raw.slice(0, token.raw.indexOf(token.text)))
+    token.text = linesAsWritten(token.text, source, line + start, containers)
   } else if (token.type === 'code') {
     const isIndented = token.codeBlockStyle === 'indented'
     const indent = isIndented ? 4 : (FENCE_LINE.exec(token.raw)?.[1]?.length ?? 0)

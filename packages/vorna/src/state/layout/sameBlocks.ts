@@ -19,20 +19,13 @@ function hasSameEnd(one: IBlockState, other: IBlockState): boolean {
   return !isFenced || one.text === other.text
 }
 
-/** A list goes on through empty lines. */
+/** A list goes on through empty lines, and where it meets another one like it. */
 function withoutBlanks(states: readonly IBlockState[]): readonly IBlockState[] {
   const told: IBlockState[] = []
-  for (const [index, state] of states.entries()) {
+  for (const state of states) {
     if (isBlank(state)) continue
     const last = told.at(-1)
-    if (
-      last &&
-      isList(last) &&
-      isList(state) &&
-      isBlank(states[index - 1]) &&
-      markOf(last) === markOf(state) &&
-      last.name === state.name
-    )
+    if (last && isList(last) && isList(state) && markOf(last) === markOf(state) && last.name === state.name)
       told[told.length - 1] = Object.assign({}, last, { children: [...last.children, ...state.children] })
     else told.push(state)
   }
@@ -96,6 +89,8 @@ function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string
 function meaningOf(state: IBlockState): unknown {
   if (!('meta' in state)) return null
   if (state.name === 'code-block') return trim(state.meta.lang)
+  // A formula between dollars and one between fences are the same, but for the label behind the dollars.
+  if (state.name === 'math-block') return trim(state.meta.closing?.replace(/^\s*\$+/, '') ?? '')
   if (!isList(state)) return state.meta
   // Without words a dash would underline the text above it, and another marker stands there.
   const isUnderline = 'marker' in state.meta && state.children[0]?.children.every(isBlank)
