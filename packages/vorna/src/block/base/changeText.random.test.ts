@@ -24,7 +24,9 @@ interface IPlacedLetter extends ILetter {
 
 function lettersIn(tokens: readonly IInlineToken[], formats: readonly string[] = []): IPlacedLetter[] {
   const letters = (text: string, from: number, around = formats) =>
-    text.split('').map((letter, index) => ({ letter, formats: around, start: from + index, end: from + index + 1 }))
+    Array.from(text.matchAll(/./gsu), ({ 0: letter, index }) => {
+      return { letter, formats: around, start: from + index, end: from + index + letter.length }
+    })
   return tokens.flatMap((token): IPlacedLetter[] => {
     if (token.type === 'backlash') return []
     if (token.type === 'inline_code')
@@ -42,7 +44,7 @@ function lettersElsewhere(text: string): ILetter[] {
   const html = micromark(`.${text}`, { extensions: [gfm()], htmlExtensions: [gfmHtml()], allowDangerousHtml: true })
   const open: string[] = []
   const letters: ILetter[] = []
-  for (const [part, closing, tag, entity] of html.matchAll(/<(\/?)(\w+)[^>]*>|&(\w+);|[^<&]/g)) {
+  for (const [part, closing, tag, entity] of html.matchAll(/<(\/?)(\w+)[^>]*>|&(\w+);|[^<&]/gu)) {
     const name = tag === 'a' ? 'link' : tag
     if (closing) open.pop()
     else if (name) open.push(name)
@@ -58,7 +60,23 @@ const looks = (letters: readonly ILetter[]) =>
     .map(({ letter, formats }) => letter + [...new Set(formats)].sort().join())
     .join(' ')
 
-const WORDS = ['one', 'two,', '(three)', '50%', 'f(s)', 'ไปไหน', '“ไป”', '中文', '（好）', 'مرحبا', 'привет', 'नमस्ते']
+const WORDS = [
+  'one',
+  'two,',
+  '(three)',
+  '50%',
+  'f(s)',
+  'ไปไหน',
+  '“ไป”',
+  '中文',
+  '（好）',
+  'مرحبا',
+  'привет',
+  '«да»',
+  'שלום',
+  'नमस्ते',
+  '👍🏽',
+]
 const FORMATS = [
   ['**', '**'],
   ['*', '*'],

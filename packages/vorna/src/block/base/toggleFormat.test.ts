@@ -74,6 +74,15 @@ test.each([
   // Words and formulas become one formula, without the space at its ends.
   ['a| b $c$| d', 'inline_math', 'a $|b c|$ d'],
   ['a | b *c |d*', 'inline_math', 'a  $|b$ *$c|$ d*'],
+  // A dollar sign before a digit is money: nothing would be a formula there.
+  ['in |1.|0', 'inline_math', 'in |1.|0'],
+  // What is one to the eye is so for a format.
+  ['a &a|mp; b|', 'strong', 'a **|&amp; b|**'],
+  ['a :sm|il|e: b', 'em', 'a *|:smile:|* b'],
+  ['|a https://b.|org/d', 'mark', '<mark>|a https://b.org/d|</mark>'],
+  // A backslash that ends the line goes on doing so, and one that ends a format is written as one.
+  ['|a\\\n|b', 'strong', '**|a|**\\\nb'],
+  ['|C:\\|x', 'u', '<u>|C:\\\\|</u>x'],
   // A picture is no format of its description.
   ['|a ![b](c) *d*|', 'clear', '|a ![b](c) d|'],
   ['[**a|b**](c)', 'strong', '[a|b](c)'],

@@ -5,7 +5,8 @@ import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { reformat } from './changeText'
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
-import { type IReadText, type ITextFormat, type ITextPiece, newFormat, piecesOf } from './textPieces'
+import { type IReadText, type ITextFormat, type ITextPiece, isWhole, newFormat, piecesOf } from './textPieces'
+import { SPACE_BEHIND } from './writePieces'
 
 /** A text with a selection in it. */
 interface ISelectedText extends IRange {
@@ -29,12 +30,9 @@ function cut({ text, start, end }: ISelectedText, ranges: readonly IRange[]): IS
 
 function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
   const selected = text.slice(start, end)
-  if (selected.trim() === '') return { text, start, end }
-  return {
-    text,
-    start: start + selected.length - selected.trimStart().length,
-    end: end - selected.length + selected.trimEnd().length,
-  }
+  const words = selected.trimStart().replace(SPACE_BEHIND, '')
+  const first = end - selected.trimStart().length
+  return words ? { text, start: first, end: first + words.length } : { text, start, end }
 }
 
 function syntaxFor(type: string): { open: string; close: string } {
@@ -127,23 +125,31 @@ export function toggleFormat(
   // formulas.
   const create = () => newFormat(type, open, close, type === 'link' ? open + close : type)
   const format = type === 'inline_math' ? once(() => ({ ...create(), isTight: true })) : create
+  const has = ({ formats }: ITextPiece) => formats.some((other) => other.type === type)
+  const isAllOn = (pieces: readonly ITextPiece[]) => pieces.every((piece) => !canTake(piece, type) || has(piece))
   let isPart = type === 'clear'
+  let isOn = isPart
   const {
     text: formatted,
     inner,
     end,
   } = reformat({ text, read }, whole, (pieces, outer) => {
     if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
-    const has = ({ formats }: ITextPiece) => formats.some((format) => format.type === type)
-    const isOn = pieces.every((piece) => !canTake(piece, type) || has(piece))
+    isOn = isAllOn(pieces)
     isPart = !isOn && pieces.some(has)
     const plain = pieces.map((piece) => without(piece, (other) => other === type))
     return isOn ? plain : plain.map((piece) => putInto(piece, format(), outer))
   })
+  // A dollar sign before a digit is money, and there is no other way to write a formula.
+  if (!isOn && !isAllOn(piecesOf({ text: formatted, read }, inner))) return selected
   if (type !== 'link') return { text: formatted, ...inner, ...(!isPart && { type, given: { text, ...range } }) }
   // The caret waits where the address goes.
   return { text: formatted, start: end - 1, end: end - 1 }
 }
+
+/** What is one to the eye, whatever it is written of. */
+const isThing = (token: IInlineToken): boolean =>
+  /^(?:inline_math|image|auto_link_extension)$/.test(token.type) || (isWhole(token) && syntaxOf(token).length === 0)
 
 /** Beside the marker of code they would become a part of it. */
 function withBackticks(tokens: readonly IInlineToken[], { text, start, end }: ISelectedText): IRange {
@@ -157,14 +163,12 @@ function withBackticks(tokens: readonly IInlineToken[], { text, start, end }: IS
   return { start, end }
 }
 
-/** A formula, an address or a tag has a format as a whole. */
+/** A formula, a picture, an address or a tag has a format as a whole. */
 function withWhole(tokens: readonly IInlineToken[], { start, end }: IRange): IRange {
-  const cutIn = tokensAround(tokens, start, end).filter((token) =>
-    [start, end].some((offset) => {
-      const solid = /^(?:inline_math|auto_link)$/.test(token.type) ? [token.range] : syntaxOf(token)
-      return solid.some((range) => range.start < offset && offset < range.end)
-    }),
-  )
+  const cutIn = tokensAround(tokens, start, end).filter((token) => {
+    const syntax = isThing(token) ? [token.range] : syntaxOf(token)
+    return [start, end].some((offset) => syntax.some((range) => range.start < offset && offset < range.end))
+  })
   return {
     start: Math.min(start, ...cutIn.map(({ range }) => range.start)),
     end: Math.max(end, ...cutIn.map(({ range }) => range.end)),

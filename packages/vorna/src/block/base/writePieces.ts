@@ -90,6 +90,9 @@ function meet(before: ITextPiece | undefined, pieces: readonly IPlacedPiece[], e
   })
 }
 
+/** A backslash at the end of a line breaks it, as two blanks do. */
+export const SPACE_BEHIND = /(?:(?<!\\)\\\n|\s)+$/
+
 /** White space at an edge of emphasis moves out of it, in the formats that the change has touched. */
 function withoutOuterSpace(pieces: readonly IPlacedPiece[], touched: ReadonlySet<ITextFormat>): IPlacedPiece[] {
   const trim = (list: readonly IPlacedPiece[], isBehind: boolean) => {
@@ -99,7 +102,7 @@ function withoutOuterSpace(pieces: readonly IPlacedPiece[], touched: ReadonlySet
       const { formats, source } = piece
       const solid = formats.findLastIndex((format) => !format.isTight || !touched.has(format)) + 1
       const outer = Math.max(solid, sharedLength(before, formats))
-      const space = outer < formats.length ? ((isBehind ? /\s+$/ : /^\s+/).exec(source)?.[0].length ?? 0) : 0
+      const space = outer < formats.length ? ((isBehind ? SPACE_BEHIND : /^\s+/).exec(source)?.[0].length ?? 0) : 0
       before = space === source.length ? formats.slice(0, outer) : formats
       if (space === 0) return [piece]
       const cut = isBehind ? source.length - space : space
@@ -136,7 +139,8 @@ export function isFlanking(text: string, { start, end, isClosing }: Omit<IWritte
   const before = lastCodePointChar(text.slice(0, from)) || ' '
   const after = String.fromCodePoint(text.codePointAt(to) ?? 32)
   const [inner, outer] = isClosing ? [before, after] : [after, before]
-  const isOuterLetter = !/[\s\p{P}\p{S}]/u.test(outer)
+  // Whether an emoji is a sign or a letter is not the same everywhere.
+  const isOuterLetter = !/[\s\p{P}$+<=>^`|~]/u.test(outer)
   return !/\s/.test(inner) && !(isOuterLetter && (sign === '_' || /[\p{P}\p{S}]/u.test(inner)))
 }
 
@@ -238,12 +242,33 @@ function differsAt(a: string, b: string): number {
   return index
 }
 
+/** A backslash that the markers behind it would not survive. */
+const isBare = ({ seen, formats }: IPlacedPiece, index: number, pieces: readonly IPlacedPiece[]): boolean => {
+  if (!seen.endsWith('\\') || pieces[index - 1]?.source === '\\' || formats.some(({ isSource }) => isSource))
+    return false
+  const next = pieces.slice(index + 1).find(({ source }) => source !== '')?.formats ?? []
+  return sharedLength(formats, next) < Math.max(formats.length, next.length)
+}
+
+function escaped(pieces: readonly IPlacedPiece[], index: number, offset: number): IPlacedPiece[] {
+  const piece = pieces[index]!
+  const at = piece.source.length - piece.seen.length + offset
+  const parts = [
+    { ...piece, source: piece.source.slice(0, at), seen: piece.seen.slice(0, offset) },
+    { ...piece, source: '\\', seen: '' },
+    { ...piece, source: piece.source.slice(at), seen: piece.seen.slice(offset) },
+  ]
+  return pieces.toSpliced(index, 1, ...parts.filter(({ source }) => source !== ''))
+}
+
 /** Another way to write a format that is not read there, or a backslash before a sign that is read as one. */
 function mend(
   pieces: readonly IPlacedPiece[],
   { index, offset, shown }: IDifference,
   touched: ReadonlySet<ITextFormat>,
 ): IPlacedPiece[] | null {
+  const bare = pieces.findIndex(isBare)
+  if (bare >= 0) return escaped(pieces, bare, pieces[bare]!.seen.length - 1)
   const piece = pieces[index]
   const formats = piece?.formats ?? []
   const previous = pieces.slice(0, index).findLast(({ source }) => source !== '')?.formats ?? []
@@ -255,15 +280,8 @@ function mend(
   const rivals = [...touched].filter((format) => format.isTight && begins(format, letter))
   const other = [...unread, ...rivals].find(hasOtherForm)
   const isSign = /[!-/:-@[-`{-~]/.test(letter) && !piece?.whole && !formats.some(({ isSource }) => isSource)
-  if (!other && unread.length === 0 && piece && isSign && (offset > 0 || pieces[index - 1]?.source !== '\\')) {
-    const at = piece.source.length - piece.seen.length + offset
-    const parts = [
-      { ...piece, source: piece.source.slice(0, at), seen: piece.seen.slice(0, offset) },
-      { ...piece, source: '\\', seen: '' },
-      { ...piece, source: piece.source.slice(at), seen: piece.seen.slice(offset) },
-    ]
-    return [...pieces.slice(0, index), ...parts.filter(({ source }) => source !== ''), ...pieces.slice(index + 1)]
-  }
+  if (!other && unread.length === 0 && isSign && (offset > 0 || pieces[index - 1]?.source !== '\\'))
+    return escaped(pieces, index, offset)
   const next = other ?? [...formats, ...previous].find(hasOtherForm)
   if (!next) return null
   next.form++
