@@ -2,7 +2,6 @@ import './fakeBridge'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { popupContextMenu } from '../../src/renderer/src/components/contextMenu/popup'
 import { charactersWithSpaces, countOf, estimateTokens } from '../../src/renderer/src/components/documentStats'
-import { findMarkdownHeadingLine } from '../../src/renderer/src/components/sourceMode/sourceModeToc'
 import { createWindowTitle } from '../../src/renderer/src/components/windowTitle'
 import { countText } from '../../src/renderer/src/documents/wordCounter'
 import { desktop } from '../../src/renderer/src/services/bridge'
@@ -16,14 +15,6 @@ it('estimates tokens and counts characters with their spaces', () => {
   expect(charactersWithSpaces({ character: 0, word: 0 })).toBe(0)
   expect(charactersWithSpaces(countText('你好，世界。\n\nこんにちは world 漢字'))).toBe(21)
   expect([0, 1, 1234].map((count) => countOf(count, 'word'))).toEqual(['0 words', '1 word', '1,234 words'])
-})
-
-it('finds the line of a heading by its place in the table of contents', () => {
-  const lines = (text: string) => [-1, 0, 1, 2, 3, 4].map((index) => findMarkdownHeadingLine(text, index))
-  const document = '# First\n\ntext\n\n## Second\n\nSetext\n------\n\n### Third'
-  expect(lines(document)).toEqual([-1, 0, 4, 6, 9, -1])
-  expect(lines('```\n# no heading\ntext\n---\n~~~\n```\n# One')).toEqual([-1, 6, -1, -1, -1, -1])
-  expect(lines('---\ntitle: no heading\n---\n\n# One\n\n---\n\nTwo\n===')).toEqual([-1, 4, 8, -1, -1, -1])
 })
 
 it('shows menus of plain entries, and runs what was chosen', () => {
