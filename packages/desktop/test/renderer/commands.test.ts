@@ -176,9 +176,9 @@ describe('quick open', () => {
   it('lists the folder behind the files from elsewhere, 30 at most, and only for the last query', async () => {
     useProjectStore().projectTree = createProjectRoot('/notes')
     for (const path of ['/else/note.md', '/notes/note.md']) openTabs.open(path, 'text')
-    const superseded = command.search?.('n').catch((error: unknown) => ['superseded', error])
+    const superseded = command.search?.('n')
     const found = search('nö[t')
-    expect(await superseded).toEqual(['superseded', undefined])
+    expect(await superseded).toEqual([])
     await vi.advanceTimersByTimeAsync(300)
     expect(started.map(({ options }) => options?.inclusions)).toEqual([['*n{ö,Ö}[[]t*.md', '*n{ö,Ö}[[]t*.txt']])
     for (let count = 1; count <= 31; count++) {

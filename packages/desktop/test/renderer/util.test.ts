@@ -3,7 +3,6 @@ import { describe, expect, test } from 'vitest'
 import { wordCount } from 'vorna/utils'
 import type { WatcherFileEntry } from '../../src/common/records'
 import { locateMatch } from '../../src/renderer/src/components/sideBar/openMatch'
-import { delay } from '../../src/renderer/src/util/delay'
 import {
   addDirectory,
   addFile,
@@ -48,15 +47,6 @@ test('headings nest by level, and skipped levels directly', () => {
     outline(listToTree(levels.map((lvl) => ({ lvl, content: '', slug: '', githubSlug: '' }))))
   expect(tree(1, 2, 3, 2, 1)).toEqual([[1, [2, [3]], [2]], [1]])
   expect(tree(2, 1, 3)).toEqual([[2], [1, [3]]])
-})
-
-test('a cancelled wait rejects, and one that is over cannot be cancelled', async () => {
-  const cancelled = delay(60_000)
-  cancelled.cancel()
-  await expect(cancelled).rejects.toBeUndefined()
-  const over = delay(0)
-  await over
-  over.cancel()
 })
 
 describe('the project tree', () => {

@@ -44,7 +44,7 @@ export interface PaletteCommand {
   isEnabled?(): boolean
   execute?(): void
   choices?: readonly PaletteCommand[]
-  /** Choices that must be asked for. Without a message a failure is no news. */
+  /** Choices that must be asked for. */
   list?(): readonly PaletteCommand[] | Promise<readonly PaletteCommand[]>
   /** Of several choices, the one that holds now. */
   isCurrent?: boolean

@@ -1,4 +1,5 @@
 /** Opens a file by a few letters of its name: one of the open tabs, or any of the folder. */
+import { delay } from 'es-toolkit'
 import type { PaletteCommand } from '../bus'
 import { t } from '../i18n'
 import { fileUtils, ipc, path } from '../services/bridge'
@@ -6,7 +7,6 @@ import { windowId } from '../services/environment'
 import { searchFiles } from '../services/folderSearch'
 import { useEditorStore } from '../store/editor'
 import { useProjectStore } from '../store/project'
-import { delay } from '../util/delay'
 import { naturalCompare } from '../util/projectTree'
 import { getCommandDescriptionById } from './labels'
 import { keysOf } from './shortcuts'
@@ -41,7 +41,13 @@ function toEntry(pathname: string): PaletteCommand {
   }
 }
 
+let searches = 0
 let cancelSearch = () => {}
+/** What is under way is for nobody any more. */
+function leave(): void {
+  searches++
+  cancelSearch()
+}
 
 async function listFolder(query: string): Promise<string[]> {
   const found: string[] = []
@@ -73,16 +79,16 @@ export const quickOpen = (): PaletteCommand => ({
   list: () => openPaths().map(toEntry),
 
   async search(query) {
-    cancelSearch()
+    leave()
     if (!query) return openPaths().map(toEntry)
-    const pause = delay(TYPING_PAUSE)
-    cancelSearch = pause.cancel
-    await pause
+    const own = searches
+    await delay(TYPING_PAUSE)
+    if (own !== searches) return []
 
     const pattern = wildcardPattern(query)
     const paths = openPaths().filter((pathname) => pattern.test(pathname) && !isInFolder(pathname))
     if (folder()) paths.push(...(await listFolder(query)))
     return paths.map(toEntry)
   },
-  leave: () => cancelSearch(),
+  leave,
 })
