@@ -87,7 +87,6 @@ export interface SendChannels {
   'ov::update-line-ending-menu': [windowId: number, lineEnding: LineEnding]
   'ov::update-format-menu': [windowId: number, formats: SelectionFormatState]
   'ov::editor-selection-changed': [windowId: number, state: ApplicationMenuState]
-  'ov::update-sidebar-menu': [windowId: number, shown: boolean]
   'ov::view-layout-changed': [
     windowId: number,
     change: Partial<Record<'showSideBar' | 'showTabBar' | ViewMode, boolean>>,

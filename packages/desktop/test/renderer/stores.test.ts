@@ -166,7 +166,7 @@ describe('preferences and layout', () => {
     expect('unknown' in preferences.$state).toBe(false)
   })
 
-  test('source mode is refused while suggesting, and the menu hears of it', () => {
+  test('source mode is refused while suggesting', () => {
     const { preferences } = openWindow()
     const blocked = vi.fn()
     bus.on('suggest-blocked', blocked)
@@ -174,7 +174,6 @@ describe('preferences and layout', () => {
     main.push('ov::toggle-view-mode-entry', 'sourceCode')
     expect(preferences.sourceCode).toBe(false)
     expect(blocked).toHaveBeenCalledWith('source-mode')
-    expect(main.messages('ov::view-layout-changed')).toEqual([[-1, { sourceCode: false }]])
   })
 
   test.for([

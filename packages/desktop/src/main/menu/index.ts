@@ -111,7 +111,6 @@ export class AppMenu {
     // A page speaks for its own window only.
     onMessage('ov::update-line-ending-menu', (win, _id, lineEnding) => this.report(win, { lineEnding }))
     onMessage('ov::update-format-menu', (win, _id, formats) => this.report(win, { formats }))
-    onMessage('ov::update-sidebar-menu', (win, _id, showSideBar) => this.report(win, { view: { showSideBar } }))
     onMessage('ov::view-layout-changed', (win, _id, view) => this.report(win, { view }))
     onMessage('ov::editor-selection-changed', (win, _id, selection) =>
       this.report(win, { selection, isEditingEnabled: undefined }),

@@ -1,8 +1,6 @@
 /** How an editor window is laid out: side bar, its column and width, tab bar. */
 import { defineStore } from 'pinia'
 import type { BufferedState, RightColumn, ViewLayout } from '../../../common/records'
-import { ipc } from '../services/bridge'
-import { windowId } from '../services/environment'
 import { usePreferencesStore } from './preferences'
 
 type BufferedLayout = NonNullable<BufferedState['layout']>
@@ -67,7 +65,6 @@ export const useLayoutStore = defineStore('layout', {
       const { rightColumn, showSideBar, showTabBar, sideBarWidth } = layout
       this.isRestored = false
       if (showSideBar !== undefined) {
-        ipc.send('ov::update-sidebar-menu', windowId(), Boolean(showSideBar))
         usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: Boolean(showSideBar) })
         this.showSideBar = Boolean(showSideBar)
       }
@@ -87,7 +84,6 @@ export const useLayoutStore = defineStore('layout', {
         this.showSideBar = !this.showSideBar
         usePreferencesStore().SET_SINGLE_PREFERENCE({ type: 'sideBarVisibility', value: this.showSideBar })
       } else this.showTabBar = !this.showTabBar
-      ipc.send('ov::view-layout-changed', windowId(), { [entry]: this[entry] })
     },
 
     CHANGE_SIDE_BAR_WIDTH(width: unknown) {
@@ -113,12 +109,6 @@ export const useLayoutStore = defineStore('layout', {
       this.SET_LAYOUT(layout)
       if (rightColumn && isShown) this.SET_LAYOUT({ rightColumn: '' })
       else if (rightColumn) this.SHOW_COLUMN(rightColumn)
-      this.DISPATCH_LAYOUT_MENU_ITEMS()
-    },
-
-    DISPATCH_LAYOUT_MENU_ITEMS() {
-      const { showTabBar, showSideBar } = this
-      ipc.send('ov::view-layout-changed', windowId(), { showTabBar, showSideBar })
     },
 
     CREATE_BUFFERED_STATE(): BufferedLayout | null {
@@ -131,7 +121,6 @@ export const useLayoutStore = defineStore('layout', {
       const { rightColumn, showSideBar, showTabBar } = layout
       this.SET_LAYOUT({ rightColumn, showSideBar, showTabBar })
       this.isRestored = true
-      this.DISPATCH_LAYOUT_MENU_ITEMS()
     },
   },
 })

@@ -8,7 +8,6 @@ import type { LineEnding, ViewMode } from '../../../common/records'
 import { bus } from '../bus'
 import { setLanguage } from '../i18n'
 import { desktop, ipc } from '../services/bridge'
-import { windowId } from '../services/environment'
 import { useReviewStore } from './review'
 
 export interface UserData {
@@ -56,16 +55,10 @@ export const usePreferencesStore = defineStore('preferences', {
       if (typeof wanted === 'string' && wanted !== '' && wanted !== language) switchLanguage(wanted)
     },
 
-    SET_MODE({ type, checked }: { type: ViewMode; checked: boolean }) {
-      this[type] = checked
-    },
-
-    /** The menu's check mark follows the page, also when the page refused. */
     TOGGLE_VIEW_MODE(mode: ViewMode) {
       if (mode === 'sourceCode' && !this.sourceCode && useReviewStore().suggesting !== null)
         bus.emit('suggest-blocked', 'source-mode')
       else this[mode] = !this[mode]
-      ipc.send('ov::view-layout-changed', windowId(), { [mode]: this[mode] })
     },
 
     /** Call it once: each call adds a listener. */

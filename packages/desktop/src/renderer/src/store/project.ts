@@ -175,9 +175,7 @@ export const useProjectStore = defineStore('project', () => {
     const root = createProjectRoot(folder)
     if (!root) return
     projectTree.value = root
-    const layout = useLayoutStore()
-    layout.SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true })
-    layout.DISPATCH_LAYOUT_MENU_ITEMS()
+    useLayoutStore().SET_LAYOUT({ rightColumn: 'files', showSideBar: true, showTabBar: true })
     takeReports()
     setTimeout(() => {
       const isEmpty = root.folders.length + root.files.length === 0

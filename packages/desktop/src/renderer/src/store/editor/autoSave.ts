@@ -30,7 +30,7 @@ export function requestSave(
 
 export type AutoSave = ReturnType<typeof createAutoSave>
 
-export function createAutoSave({ findTab, tabs }: EditorState) {
+export function createAutoSave({ tabs }: EditorState) {
   function cancelAutoSave(tab: OpenDocument): void {
     clearTimeout(tab.saveTimer)
     tab.saveTimer = undefined
@@ -69,21 +69,14 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
       await new Promise((resolve) => setTimeout(resolve, 10))
   }
 
-  /** Restarts the tab's wait. */
-  function HANDLE_AUTO_SAVE({ id, pathname }: Pick<OpenDocument, 'id' | 'pathname'>): void {
-    if (!id || !pathname) throw new Error('HANDLE_AUTO_SAVE: Invalid tab.')
-    const tab = findTab(id)
-    if (tab) startTimer(tab, usePreferencesStore().autoSaveDelay)
-  }
-
   /** After a save that failed nobody may come back to type. */
   function retryAutoSave(tab: OpenDocument): void {
     if (isWaiting(tab) && tab.saveTimer === undefined) startTimer(tab, RETRY_PAUSE)
   }
 
-  /** After whatever left a tab unsaved. */
+  /** After whatever left a tab unsaved: its wait begins anew. */
   function scheduleAutoSave(tab: OpenDocument): void {
-    if (!tab.isSaved && tab.pathname && usePreferencesStore().autoSave) HANDLE_AUTO_SAVE(tab)
+    if (isWaiting(tab) && tabs.value.includes(tab)) startTimer(tab, usePreferencesStore().autoSaveDelay)
   }
 
   // Whoever switches it on means the documents that are open, too.
@@ -92,5 +85,5 @@ export function createAutoSave({ findTab, tabs }: EditorState) {
     () => tabs.value.forEach(scheduleAutoSave),
   )
 
-  return { HANDLE_AUTO_SAVE, cancelAutoSave, scheduleAutoSave, retryAutoSave, isOnItsWay, saveWaiting }
+  return { cancelAutoSave, scheduleAutoSave, retryAutoSave, isOnItsWay, saveWaiting }
 }

@@ -1,5 +1,6 @@
 /** Closing tabs and the window with unsaved text in them, and bringing a window back. */
 import { pick } from 'es-toolkit'
+import { watch } from 'vue'
 import {
   type BufferedRestoreWarning,
   type BufferedState,
@@ -31,7 +32,7 @@ import { createSaveRequest, findSent } from './sentTexts'
 import type { EditorState } from './state'
 
 /** What a tab has again after a restart. */
-const KEPT_FIELDS = [
+const DOCUMENT = [
   'id',
   'pathname',
   'filename',
@@ -41,19 +42,18 @@ const KEPT_FIELDS = [
   'lineEnding',
   'trimTrailingNewline',
   'adjustLineEndingOnSave',
-  'cursor',
   'wordCount',
-  'readingPlace',
-  'inSight',
 ] as const satisfies ReadonlyArray<keyof BufferedTabState>
+/** They are read when the state is built, and no reason to do so. */
+const PLACES = ['cursor', 'readingPlace', 'inSight'] as const satisfies ReadonlyArray<keyof BufferedTabState>
 
 export function createClosing(
   state: EditorState,
   { scheduleAutoSave, isOnItsWay, saveWaiting }: AutoSave,
   { FORCE_CLOSE_TAB, CLOSE_TABS, UPDATE_CURRENT_FILE }: Opening,
 ) {
-  const { currentFile, tabs, setTabs, findTab, findTabByPath, setCurrentFile } = state
-  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification } = state
+  const { currentFile, tabs, findTab, findTabByPath } = state
+  const { flushActiveEditor, showCurrentFile, UPDATE_TOC, pushTabNotification } = state
 
   /** The main process asks, and answers with the tabs to close. */
   function CLOSE_UNSAVED_TAB(tab: OpenDocument): void {
@@ -170,11 +170,15 @@ export function createClosing(
     bus.emit('note-reading-place')
     return {
       currentFileId: currentFile.value?.id ?? null,
-      tabs: tabs.value.map((tab) => ({ ...pick(tab, KEPT_FIELDS), toDisk: findWayToDisk(tab) })),
+      tabs: tabs.value.map((tab) => ({ ...pick(tab, [...DOCUMENT, ...PLACES]), toDisk: findWayToDisk(tab) })),
       restoreWarnings: openQuestions(),
     }
   }
   keepDocuments(() => tabs.value, CREATE_BUFFERED_STATE)
+  watch(
+    () => [currentFile.value, tabs.value.map((tab) => pick(tab, [...DOCUMENT, 'diskText'])), openQuestions()],
+    () => debouncedSendBufferedState(),
+  )
 
   function restoreTab(stored: BufferedTabState): OpenDocument {
     const tab = createDocumentState(stored)
@@ -199,20 +203,17 @@ export function createClosing(
     const isRestored = ({ pathname }: OpenDocument): boolean =>
       [...restored.values()].some((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
     const kept = tabs.value.filter((tab) => !tab.isSaved || (tab.pathname !== '' && !isRestored(tab)))
-    setTabs([...restored.values(), ...kept])
-    setCurrentFile(restored.get(stored.currentFileId ?? '') ?? tabs.value[0] ?? null)
+    tabs.value = [...restored.values(), ...kept]
+    currentFile.value = restored.get(stored.currentFileId ?? '') ?? tabs.value[0] ?? null
     UPDATE_TOC([])
     // Without a tab there is no editor yet, and a new one starts from the current tab.
     if (previous) showCurrentFile()
-    UPDATE_LINE_ENDING_MENU()
 
     for (const { tabId, pathname, msg, showConfirm, style, exclusiveType } of stored.restoreWarnings) {
       const tab = (tabId && restored.get(tabId)) || findTabByPath(pathname)
       if (tab) pushTabNotification({ tabId: tab.id, msg, showConfirm, style, exclusiveType })
     }
     for (const tab of restored.values()) scheduleAutoSave(tab)
-    // A snapshot from before the restore, without these tabs, may have been stored.
-    debouncedSendBufferedState()
   }
 
   return {

@@ -1,22 +1,17 @@
 /** Line ending, encoding and trailing-newline rule of the current tab: what a save makes of its text. */
 import type { LineEnding, TrailingNewline } from '../../../../common/records'
-import { debouncedSendBufferedState } from '../bufferedState'
 import type { AutoSave } from './autoSave'
 import type { Edits } from './edits'
 import { isUntouched } from './opening'
 import type { EditorState } from './state'
 
-export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoSave, { markUnsaved }: Edits) {
-  const { currentFile, UPDATE_LINE_ENDING_MENU } = state
-
+export function createFileFormat({ currentFile }: EditorState, { scheduleAutoSave }: AutoSave, { markUnsaved }: Edits) {
   /** The disk still holds the old form, so the tab must be written again. */
   function formatChanged(): void {
     const tab = currentFile.value
-    if (tab && !isUntouched(tab)) {
-      markUnsaved(tab)
-      scheduleAutoSave(tab)
-    }
-    debouncedSendBufferedState()
+    if (!tab || isUntouched(tab)) return
+    markUnsaved(tab)
+    scheduleAutoSave(tab)
   }
 
   function SET_LINE_ENDING(lineEnding: LineEnding): void {
@@ -24,7 +19,6 @@ export function createFileFormat(state: EditorState, { scheduleAutoSave }: AutoS
     if (!tab || tab.lineEnding === lineEnding) return
     tab.lineEnding = lineEnding
     tab.adjustLineEndingOnSave = lineEnding !== 'lf'
-    UPDATE_LINE_ENDING_MENU()
     formatChanged()
   }
 

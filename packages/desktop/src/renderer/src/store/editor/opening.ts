@@ -3,7 +3,6 @@ import type { RawDocument, TabOptions } from '../../../../common/records'
 import { isBlankText, type OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
-import { debouncedSendBufferedState } from '../bufferedState'
 import { useLayoutStore } from '../layout'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState } from '../tabs'
@@ -25,41 +24,31 @@ export type Opening = ReturnType<typeof createOpening>
 export const isUntouched = (tab: OpenDocument): boolean => tab.isSaved && !tab.pathname && isBlankText(tab.markdown)
 
 export function createOpening(state: EditorState, { cancelAutoSave, scheduleAutoSave }: AutoSave) {
-  const { currentFile, tabs, tabIdToIndex, setTabs, findTab, findTabByPath, setCurrentFile } = state
-  const { flushActiveEditor, showCurrentFile, UPDATE_LINE_ENDING_MENU, UPDATE_TOC, pushTabNotification, goToAnchor } =
-    state
+  const { currentFile, tabs, findTab, findTabByPath } = state
+  const { flushActiveEditor, showCurrentFile, UPDATE_TOC, pushTabNotification, goToAnchor } = state
 
-  const currentIndex = (): number => tabIdToIndex.value.get(currentFile.value?.id ?? '') ?? -1
+  const currentIndex = (): number => (currentFile.value ? tabs.value.indexOf(currentFile.value) : -1)
 
   function UPDATE_CURRENT_FILE(tab: OpenDocument): void {
-    const previous = currentFile.value
-    const isChange = previous !== tab
-    if (isChange) {
-      // The old tab gets its last keystrokes while it is still current.
-      if (previous) flushActiveEditor()
-      setCurrentFile(tab)
-      if (!findTab(tab.id)) setTabs([...tabs.value, tab])
-      showCurrentFile()
-    }
-    UPDATE_LINE_ENDING_MENU()
-    if (isChange) debouncedSendBufferedState()
+    if (currentFile.value === tab) return
+    // The old tab gets its last keystrokes while it is still current.
+    if (currentFile.value) flushActiveEditor()
+    currentFile.value = tab
+    if (!findTab(tab.id)) appendTab(tab)
+    showCurrentFile()
   }
 
   function appendTab(tab: OpenDocument): void {
-    setTabs([...tabs.value, tab])
-    debouncedSendBufferedState()
+    tabs.value = [...tabs.value, tab]
   }
 
   /** The tab bar comes up by itself when a second tab opens; afterwards only the user shows or hides it. */
-  function SHOW_TAB_VIEW(always: boolean): void {
-    if (!always && tabs.value.length !== 1) return
-    const layout = useLayoutStore()
-    layout.SET_LAYOUT({ showTabBar: true })
-    layout.DISPATCH_LAYOUT_MENU_ITEMS()
+  function showTabBar(): void {
+    if (tabs.value.length === 1) useLayoutStore().SET_LAYOUT({ showTabBar: true })
   }
 
   function NEW_UNTITLED_TAB({ markdown, selected }: NewUntitledTab = {}): void {
-    SHOW_TAB_VIEW(false)
+    showTabBar()
     const { defaultEncoding, endOfLine } = usePreferencesStore()
     const tab = getBlankFileState(tabs.value, defaultEncoding, resolveLineEnding(endOfLine), markdown)
     if (selected === false) {
@@ -93,7 +82,7 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     flushActiveEditor()
     const current = currentFile.value
     const replaced = selected && current && isUntouched(current) ? current : null
-    if (!replaced) SHOW_TAB_VIEW(false)
+    if (!replaced) showTabBar()
 
     const tab = createDocumentState({ ...markdownDocument, ...options })
     if (options.keptText !== undefined) tab.markdown = options.keptText
@@ -145,27 +134,25 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
     if (!moved || (toId && !findTab(toId)) || fromId === toId) return
     const others = tabs.value.filter((tab) => tab !== moved)
     const index = toId ? others.findIndex(({ id }) => id === toId) : others.length
-    setTabs(others.toSpliced(index, 0, moved))
-    debouncedSendBufferedState()
+    tabs.value = others.toSpliced(index, 0, moved)
   }
 
   /** Closes without asking. */
   function CLOSE_TABS(ids: string[]): void {
     const closed = tabs.value.filter(({ id }) => ids.includes(id))
     if (closed.length === 0) return
-    const place = ids.length === 1 ? (tabIdToIndex.value.get(ids[0] ?? '') ?? 0) : 0
-    setTabs(tabs.value.filter((tab) => !closed.includes(tab)))
+    const place = ids.length === 1 ? tabs.value.findIndex(({ id }) => id === ids[0]) : 0
+    tabs.value = tabs.value.filter((tab) => !closed.includes(tab))
     for (const tab of closed) {
       cancelAutoSave(tab)
       if (tab.pathname) ipc.send('ov::window-tab-closed', tab.pathname)
     }
 
     if (currentFile.value && closed.includes(currentFile.value)) {
-      setCurrentFile(tabs.value[place] ?? tabs.value[place - 1] ?? tabs.value[0] ?? null)
+      currentFile.value = tabs.value[place] ?? tabs.value[place - 1] ?? tabs.value[0] ?? null
       showCurrentFile()
     }
     if (tabs.value.length === 0) UPDATE_TOC([])
-    debouncedSendBufferedState()
   }
   const FORCE_CLOSE_TAB = (tab: OpenDocument): void => CLOSE_TABS([tab.id])
 
@@ -183,8 +170,7 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
         showSideBar: Boolean(sideBarVisibility),
         showTabBar: Boolean(tabBarVisibility),
       })
-      layout.DISPATCH_LAYOUT_MENU_ITEMS()
-      preferences.SET_MODE({ type: 'sourceCode', checked: Boolean(sourceCodeModeEnabled) })
+      preferences.sourceCode = Boolean(sourceCodeModeEnabled)
       if (addBlankTab) NEW_UNTITLED_TAB()
       else for (const [index, markdown] of markdownList.entries()) NEW_UNTITLED_TAB({ markdown, selected: index === 0 })
     })
@@ -199,7 +185,6 @@ export function createOpening(state: EditorState, { cancelAutoSave, scheduleAuto
 
   return {
     UPDATE_CURRENT_FILE,
-    SHOW_TAB_VIEW,
     NEW_UNTITLED_TAB,
     NEW_TAB_WITH_CONTENT,
     notifyMixedLineEndings,

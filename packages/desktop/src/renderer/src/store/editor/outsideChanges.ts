@@ -7,7 +7,6 @@ import { t } from '../../i18n'
 import { ipc } from '../../services/bridge'
 import { afterComposition } from '../../util/composition'
 import { mergeTexts } from '../../util/mergeTexts'
-import { debouncedSendBufferedState } from '../bufferedState'
 import { usePreferencesStore } from '../preferences'
 import { SAVE_FAILURE } from '../tabs'
 import { type AutoSave, requestSave } from './autoSave'
@@ -22,7 +21,6 @@ export function createOutsideChanges(
   { notifyMixedLineEndings }: Opening,
 ) {
   const { currentFile, findTabByPath, flushActiveEditor, pushTabNotification, dropTabNotification } = state
-  const { UPDATE_LINE_ENDING_MENU } = state
 
   /**
    * Gives the tab the text on disk, or one that it was merged into. That is no edit of the writer's, unless he has
@@ -44,10 +42,8 @@ export function createOutsideChanges(
     { markdown, encoding, lineEnding, adjustLineEndingOnSave }: RawDocument,
   ): void {
     Object.assign(tab, { encoding, lineEnding, adjustLineEndingOnSave })
-    if (tab === currentFile.value) UPDATE_LINE_ENDING_MENU()
     markWritten(tab, markdown)
     scheduleAutoSave(tab)
-    debouncedSendBufferedState()
   }
 
   /** It comes first: until it is answered nothing is saved, so an earlier failure says nothing any more. */
@@ -67,7 +63,6 @@ export function createOutsideChanges(
         requestSave('ov::response-file-save', tab)
       },
     })
-    debouncedSendBufferedState()
   }
 
   function handleChange(tab: OpenDocument, data: RawDocument): void {
@@ -89,7 +84,6 @@ export function createOutsideChanges(
     }
     cancelAutoSave(tab)
     askAboutChange(tab, data, isEdited)
-    debouncedSendBufferedState()
   }
 
   /** A tab in which nobody typed has nothing to be saved: closing it leaves the newer text in the file. */
@@ -97,7 +91,6 @@ export function createOutsideChanges(
     const { filename: name } = tab
     const action = (confirmed: boolean) => {
       if (confirmed) loadChange(tab, data, { isChosen: isEdited })
-      else debouncedSendBufferedState()
     }
     if (!isEdited) {
       ask(tab, { action, msg: t('store.editor.fileChangedOnDisk', { name }) })

@@ -11,7 +11,7 @@ import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { keepExtension } from '../../util/documentName'
-import { debouncedSendBufferedState, sendTextsBeforeSaving } from '../bufferedState'
+import { sendTextsBeforeSaving } from '../bufferedState'
 import { createDocumentState, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
@@ -30,7 +30,7 @@ export function createSaving(
   edits: Edits,
   { UPDATE_CURRENT_FILE, FORCE_CLOSE_TAB, CLOSE_TABS }: Opening,
 ) {
-  const { currentFile, tabs, findTab, updateDirname, flushActiveEditor, pushTabNotification } = state
+  const { currentFile, tabs, findTab, flushActiveEditor, pushTabNotification } = state
   const { markUnsaved, markWritten } = edits
   const { followNewFile, followFile } = createMovedDocument(state, edits)
 
@@ -70,7 +70,6 @@ export function createSaving(
     const others = tab.notifications.filter((notice) => notice.style !== 'crit' && !waitsForDecision(notice))
     tab.notifications.splice(0, tab.notifications.length, ...others)
     if (!isEqual(options, getOptionsFromState(tab))) markUnsaved(tab)
-    debouncedSendBufferedState()
   }
 
   /** Its file now belongs to another tab. Text that is nowhere else stays, as a document without a file. */
@@ -99,11 +98,9 @@ export function createSaving(
     const from = tab.pathname
     tab.pathname = pathname
     tab.filename = filename
-    updateDirname()
     // A rename or a move wrote no text: the tab is as saved as it was.
     if (answered) confirmWritten(tab, answered.sent)
     scheduleAutoSave(tab)
-    debouncedSendBufferedState()
     if (answered || !from) followNewFile(tab, from)
     else followFile({ src: from, dest: pathname })
   }
@@ -162,7 +159,6 @@ export function createSaving(
         },
       }),
     })
-    debouncedSendBufferedState()
   }
 
   /** Every character has its place there. */
@@ -208,15 +204,11 @@ export function createSaving(
       ipc.send('ov::window-add-file-path', tab.pathname, from)
       scheduleAutoSave(tab)
     }
-    updateDirname()
-    debouncedSendBufferedState()
     followFile({ src, dest })
   }
 
   function SET_SAVE_STATUS_WHEN_REMOVE({ pathname }: { pathname: string }): void {
-    const removed = tabs.value.filter((tab) => tab.pathname === pathname)
-    for (const tab of removed) markUnsaved(tab)
-    if (removed.length > 0) debouncedSendBufferedState()
+    for (const tab of tabs.value) if (tab.pathname === pathname) markUnsaved(tab)
   }
 
   return {

@@ -1,6 +1,6 @@
 /** The open documents of a window. */
 import type { ITocEntry } from 'vorna'
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { TabNotification } from '../../../../common/records'
 import { bus } from '../../bus'
 import type { OpenDocument } from '../../documents/openDocument'
@@ -15,34 +15,27 @@ export function createEditorState() {
   /** The same record as its entry in `tabs`. */
   const currentFile = shallowRef<OpenDocument | null>(null)
   const tabs = shallowRef<OpenDocument[]>([])
-  const tabIdToIndex = shallowRef(new Map<string, number>())
   const listToc = shallowRef<ITocEntry[]>([])
   const toc = shallowRef<Node[]>([])
   /** Where a link leads that somebody has followed. The view goes there as soon as it has read the document. */
   const soughtPlace = shallowRef<{ tab: string; anchor: string } | null>(null)
-  globalThis.DIRNAME = ''
 
-  function updateTabIdToIndex(): void {
-    tabIdToIndex.value = new Map(tabs.value.map(({ id }, index) => [id, index]))
-  }
-  function setTabs(list: OpenDocument[]): void {
-    tabs.value = list
-    updateTabIdToIndex()
-  }
-
-  const findTab = (id: string): OpenDocument | undefined => tabs.value[tabIdToIndex.value.get(id) ?? -1]
+  const findTab = (id: string): OpenDocument | undefined => tabs.value.find((tab) => tab.id === id)
   const findTabByPath = (pathname: string): OpenDocument | undefined =>
     tabs.value.find((tab) => fileUtils.isSamePathSync(tab.pathname, pathname))
 
-  /** Relative addresses of images and links start at the folder of the current document. */
-  function updateDirname(): void {
-    const pathname = currentFile.value?.pathname
-    globalThis.DIRNAME = pathname ? path.dirname(pathname) : ''
-  }
-  function setCurrentFile(tab: OpenDocument | null): void {
-    currentFile.value = tab
-    updateDirname()
-  }
+  watch(
+    () => currentFile.value?.pathname,
+    (pathname) => {
+      globalThis.DIRNAME = pathname ? path.dirname(pathname) : ''
+    },
+    // The views read it as soon as they are told of another document.
+    { immediate: true, flush: 'sync' },
+  )
+  watch(
+    () => currentFile.value?.lineEnding,
+    (lineEnding) => lineEnding && ipc.send('ov::update-line-ending-menu', windowId(), lineEnding),
+  )
 
   function UPDATE_TOC(list?: ITocEntry[] | null): void {
     listToc.value = list ?? []
@@ -65,11 +58,6 @@ export function createEditorState() {
     if (!tab) return
     const { id, markdown, cursor } = tab
     bus.emit('file-changed', { id, markdown, cursor })
-  }
-
-  function UPDATE_LINE_ENDING_MENU(): void {
-    const lineEnding = currentFile.value?.lineEnding
-    if (lineEnding) ipc.send('ov::update-line-ending-menu', windowId(), lineEnding)
   }
 
   /** A notice replaces the one of the same exclusive type. */
@@ -98,21 +86,15 @@ export function createEditorState() {
   return {
     currentFile,
     tabs,
-    tabIdToIndex,
     listToc,
     toc,
     soughtPlace,
     goToAnchor,
-    updateTabIdToIndex,
-    setTabs,
     findTab,
     findTabByPath,
-    updateDirname,
-    setCurrentFile,
     UPDATE_TOC,
     flushActiveEditor,
     showCurrentFile,
-    UPDATE_LINE_ENDING_MENU,
     pushTabNotification,
     dropTabNotification,
   }
