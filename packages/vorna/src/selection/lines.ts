@@ -47,12 +47,13 @@ function* leavesIn(element: Node, part: IRange, place = 0): Generator<ILeaf> {
   }
 }
 
-const rectsOf = ({ node, start }: ILeaf, from: number, to: number) => {
+function rangeIn({ node, start }: ILeaf, from: number, to: number): Range {
   const range = document.createRange()
   range.setStart(node, from - start)
   range.setEnd(node, to - start)
-  return range.getClientRects()
+  return range
 }
+const rectsOf = (leaf: ILeaf, from: number, to: number) => rangeIn(leaf, from, to).getClientRects()
 
 /** Letters line by line. */
 function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {
@@ -69,19 +70,21 @@ function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): 
   }
 }
 
-/** Of a thing, the widest element that stands for a part of its source: all others are hidden. */
-function boxOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange): DOMRect {
+/** Of a thing, the widest element that stands for a part of its source, line by line: all others are hidden. */
+function boxesOf(content: Node, leaves: readonly ILeaf[], { start, end }: IRange): DOMRect[] {
   const whole = (node: Node): Node => {
     const { parentNode } = node
     return parentNode && parentNode !== content && lengthOf(parentNode) <= end - start ? whole(parentNode) : node
   }
-  const boxes = leaves.map((leaf) => {
+  const shown = leaves.map((leaf) => {
     const isPart = leaf.start < start || end < leaf.end
     const node = isPart ? leaf.node : whole(leaf.node)
-    if (isElement(node)) return node.getBoundingClientRect()
-    return rectsOf(leaf, Math.max(start, leaf.start), Math.min(end, leaf.end))[0] ?? new DOMRect()
+    return isElement(node) ? node : rangeIn(leaf, Math.max(start, leaf.start), Math.min(end, leaf.end))
   })
-  return boxes.toSorted((a, b) => b.width - a.width || b.height - a.height)[0] ?? new DOMRect()
+  const sizes = shown.map((each) => ({ each, size: each.getBoundingClientRect() }))
+  const [widest] = sizes.toSorted(({ size: a }, { size: b }) => b.width - a.width || b.height - a.height)
+  const rects = [...(widest?.each.getClientRects() ?? [])]
+  return rects.length > 0 ? rects : [new DOMRect()]
 }
 
 /** What is seen of a part of a text, and where. */
@@ -92,7 +95,7 @@ function partsIn(content: Content, { start, end }: IRange, caret: number): IPart
     .seenBetween(start, end, caret, 'arrows')
     .flatMap((piece): IPart[] => {
       const own = leaves.filter((leaf) => leaf.start < piece.end && piece.start < leaf.end)
-      if (isThing(piece)) return [{ ...piece, rect: boxOf(domNode, own, piece) }]
+      if (isThing(piece)) return boxesOf(domNode, own, piece).map((rect) => ({ ...piece, rect }))
       return own
         .filter(isText)
         .flatMap((leaf) => [...linesOf(leaf, piece, Math.max(leaf.start, piece.start), Math.min(leaf.end, piece.end))])

@@ -86,7 +86,7 @@ it.each([
   expect(editor.marked()).toBe(`first\n\n${after}`)
 })
 
-/** The rectangle of a letter that stands once in the document. */
+/** The rectangle of the first letter of what stands once in the document. */
 function letterRect(editor: TestEditor, letter: string): DOMRect {
   const texts = document.createTreeWalker(editor.vorna.domNode, NodeFilter.SHOW_TEXT)
   while (!texts.currentNode.nodeValue?.includes(letter)) if (!texts.nextNode()) throw new Error('It is not there')
@@ -105,6 +105,20 @@ it('a double click on the last letter of a Chinese word takes that word, and not
   await nextFrame()
   await editor.press('x')
   expect(editor.marked()).toBe('first\n\n我们x|音乐')
+})
+
+it('a click beside a formula that goes on in the next line means the letter under it', async () => {
+  const editor = mount('|first\n\nsome words and $a+b+c+d+e$ more')
+  editor.vorna.domNode.style.width = '300px'
+  await expect
+    .poll(() => editor.vorna.domNode.querySelector('.vn-math-render')?.getClientRects().length)
+    .toBeGreaterThan(1)
+  const { left, top } = letterRect(editor, 'more')
+  await mouse('press', { x: left + 1, y: top + 5 })
+  await mouse('release', { x: left + 1, y: top + 5 })
+  await nextFrame()
+  await editor.press('x')
+  expect(editor.marked()).toBe('first\n\nsome words and $a+b+c+d+e$ x|more')
 })
 
 it('a drag over nothing but a hidden marker marks nothing', async () => {
