@@ -141,7 +141,7 @@ function typed(reviewed: Reviewed, region: IEditRegion, initials: string, { atEd
   const place = mark ? placeIn(mark, at, initials) : at
   if (place === null) return refuse('locked-mark')
   const offset = reviewed.toAccepted(place)
-  const goneOn = atEdge && inserted.trim() && goOnAtEdge(atEdge, { text, offset })
+  const goneOn = atEdge && inserted.trim() && goOnAtEdge(atEdge, { text, offset }, read, inserted)
   const input = goneOn || { text, range: { start: offset, end: offset }, typed: '' }
   const made = pressed({ ...input, typed: input.typed + inserted }, read, isMarker)
   return { start: place, end: place, made }
@@ -169,7 +169,7 @@ function deleted(reviewed: Reviewed, region: IEditRegion, reviewer: IReviewer, {
   if (marks.some((mark) => /^(?:deletion|substitution)$/.test(mark.kind) && isIn(mark, body(mark))))
     return suggestion(text, isForward ? end : start)
   const caret = { text: accepted, offset: reviewed.toAccepted(place) }
-  const goneOn = atEdge && !isForward && goOnAtEdge(atEdge, caret)
+  const goneOn = atEdge && !isForward && goOnAtEdge(atEdge, caret, read)
   if (goneOn) {
     const { range, typed } = goneOn
     // The markers that waited for a letter go.
@@ -199,7 +199,7 @@ function withoutLetter(source: IReadText, letter: ILetter, caret: number): IPres
   const waiting = steps.at(-1)
   if (written && waiting) {
     const range = { start: waiting.offset, end: waiting.offset }
-    return { ...written, atEdge: { text: waiting.text, range, typed: '', written, goesOn: formats[0]!.type } }
+    return { ...written, atEdge: { text: waiting.text, range, typed: '', written, type: formats[0]!.type } }
   }
   if (isAmongLetters(tokens, letter, caret))
     return pressed({ text: source.text, range: letter, typed: '' }, source.read, false)

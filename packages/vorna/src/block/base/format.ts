@@ -218,7 +218,7 @@ export abstract class Format extends Content {
     if (!cursor || event.defaultPrevented) return
     if (!cursor.isCollapsed) return this._editSelected(event, cursor)
     if (inputType !== 'insertText' || !data) return
-    if (data.trim() && (this._goOn() || this._makeRoom(data))) {
+    if (this._goOn('', data) || (data.trim() && this._makeRoom(data))) {
       event.preventDefault()
       return this._type(data, this.getCursor()?.start.offset ?? 0)
     }
@@ -279,17 +279,17 @@ export abstract class Format extends Content {
     return { text: atEdge.written.text, needRender: true }
   }
 
-  /** What a letter would go on with that is typed behind the last one at the edge of emphasis. */
-  private get _goneOn(): ITyped | null {
+  /** What goes on with a letter, or what is typed next, behind the last one at the edge of emphasis. */
+  private _goneOn(next?: string): ITyped | null {
     const cursor = this._atEdge && !this.vorna.suggestInitials ? this.getCursor() : null
     return this._atEdge && cursor?.isCollapsed
-      ? goOnAtEdge(this._atEdge, { text: this.text, offset: cursor.end.offset })
+      ? goOnAtEdge(this._atEdge, { text: this.text, offset: cursor.end.offset }, this.source().read, next)
       : null
   }
 
   /** Bold words go on behind the blank that has ended them, or lose it again. */
-  private _goOn(key = ''): boolean {
-    const goneOn = this._goneOn
+  private _goOn(key = '', next?: string): boolean {
+    const goneOn = this._goneOn(next)
     if (!goneOn) return false
     const { text, offset } = withTyped(goneOn)
     const deleted = key === 'Backspace' ? text.charAt(offset - 1) : key === 'Delete' ? text.charAt(offset) : ''
@@ -532,12 +532,12 @@ export abstract class Format extends Content {
   endTypedFormats(type?: string): boolean {
     const cursor = this.getCursor()
     if (!cursor?.isCollapsed) return false
-    const goneOn = this._goneOn
+    const goneOn = this._goneOn()
     const left = this._typedFormats?.end(
       goneOn ? withTyped(goneOn) : { text: this.text, offset: cursor.start.offset },
       type,
     )
-    if (!left && !(goneOn && this._atEdge?.goesOn === type)) return false
+    if (!left && !(goneOn && this._atEdge?.type === type)) return false
     this._atEdge = null
     if (!left) return true
     this.write(left.text, left.offset)
@@ -547,7 +547,7 @@ export abstract class Format extends Content {
   /** Whether the formats that were begun had to stand otherwise for what is typed first. */
   private _makeRoom(typed: string): boolean {
     const goOn = (place: ICaretInText) => {
-      const goneOn = this._atEdge && goOnAtEdge(this._atEdge, place)
+      const goneOn = this._atEdge && goOnAtEdge(this._atEdge, place, this.source().read, typed)
       return goneOn && withTyped(goneOn)
     }
     const room = this.vorna.suggestInitials ? null : this._typedFormats?.makeRoom(this.text, typed, goOn)

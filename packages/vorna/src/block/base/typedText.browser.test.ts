@@ -98,8 +98,12 @@ test.each([
   ['a *b €|*中', '{Backspace}', 'a *b* |中'],
   ['a *b ~~c~~|* d', ' {End}', 'a *b ~~c~~*  d|'],
   ['|*this* a *b*', '**b** ', '**b** |*this* a *b*'],
-  ['|_this_ a', '**b** ', '**b** |*this* a'],
+  ['|_this_ a', '**b** ', '**b** |_this_ a'],
+  ['|_this_ a', 'new ', 'new |_this_ a'],
+  ['|_this_ a', 'new', 'new|*this* a'],
   ['a _"_|中', 'c', 'a <em>"</em>c|中'],
+  ['a **中文|**文', '(e)', 'a <strong>中文(e)|</strong>文'],
+  ['a **中文|**文', ':smile:', 'a **中文:smile:|**文'],
   // Other programs show the stars behind a full stop that a letter follows.
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
   ['**粗体|**文字', '，更', '**粗体，更|**文字'],

@@ -81,12 +81,12 @@ export const withTyped = ({ text, range, typed }: ITyped): ICaretInText => {
 /** What was typed, and a text that holds it beside emphasis that is still read. */
 export interface ITypedAtEdge extends ITyped {
   written: ICaretInText
-  /** The command for the emphasis, if it holds what was typed as soon as a letter follows. */
-  goesOn: string | null
+  /** The command for the emphasis. */
+  type: string
 }
 
-/** Who types them there writes Markdown, or they have a partner. */
-const SYNTAX = /[*_~`$()[\]{}"'<>\\&:]/
+/** Who types them there writes Markdown. */
+const SYNTAX = /[*_~`$[\]{}<>\\]/
 
 /**
  * Bold words neither begin nor end with a blank, and other programs ask for more: of "the**(first)**" they show the
@@ -95,11 +95,14 @@ const SYNTAX = /[*_~`$()[\]{}"'<>\\&:]/
 export function typedAtEdge(input: ITyped, read: IReadText['read'], isBegun: boolean): ITypedAtEdge | null {
   const { text, range, typed } = input
   const lost = SYNTAX.test(typed) ? undefined : lostEmphasis(input, read, isBegun)
-  if (!lost) return null
+  if (!lost || endsThing(withTyped(input), read)) return null
   const { text: next, inner } = changeText({ text, read }, range, piecesOf({ text: typed, read }), { isWritten: true })
-  const goesOn = lostEmphasis({ ...input, typed: `${typed}x` }, read, isBegun) ? null : lost.type
-  return { ...input, written: { text: next, offset: inner.end }, goesOn }
+  return { ...input, written: { text: next, offset: inner.end }, type: lost.type }
 }
+
+/** Whether a link, an emoji or the like is complete with what was typed. */
+const endsThing = ({ text, offset }: ICaretInText, read: IReadText['read']) =>
+  tokensAround(read(text), offset).some(({ type, range }) => type !== 'text' && range.end === offset)
 
 /** What was made of a text, and what holds at the edge of emphasis for the next letter. */
 export interface IPressed extends ICaretInText {
@@ -159,13 +162,21 @@ function lostEmphasis({ text, range, typed }: ITyped, read: IReadText['read'], i
   })
 }
 
-/** All that was typed, with blanks that came behind it. Null once something else was done. */
-export function goOnAtEdge(atEdge: ITypedAtEdge, { text, offset }: ICaretInText): ITyped | null {
+/**
+ * All that was typed, once it reads together with what comes `next`. Null as long as it does not, or when something else was
+ * done meanwhile.
+ */
+export function goOnAtEdge(
+  atEdge: ITypedAtEdge,
+  { text, offset }: ICaretInText,
+  read: IReadText['read'],
+  next = 'x',
+): ITyped | null {
   const { written } = atEdge
   const more = text.slice(written.offset, offset)
   const isLast =
     offset >= written.offset &&
-    !more.trim() &&
     written.text.slice(0, written.offset) + more + written.text.slice(written.offset) === text
-  return isLast && atEdge.goesOn ? { ...atEdge, typed: atEdge.typed + more } : null
+  const typed = atEdge.typed + more
+  return isLast && !lostEmphasis({ ...atEdge, typed: typed + next }, read, false) ? { ...atEdge, typed } : null
 }

@@ -1,6 +1,7 @@
 import type { MarkedExtension } from 'marked'
 import { inlineExtensionRules } from '../../inlineRenderer/rules'
 import { escapeHTML, isEscaped } from '../../utils/text'
+import { trim, trimEnd } from '../trim'
 import { inlineStart } from './inlineStart'
 import { paragraphStart } from './paragraphStart'
 
@@ -40,7 +41,7 @@ export function readBlockFormula(src: string): IBlockFormula | null {
   LABEL.lastIndex = close + fence.length
   const label = LABEL.exec(src)?.[0]
   const content = src.slice(start.length, close)
-  const text = content.trim()
+  const text = trim(content)
   // In one line it is a formula of the text.
   if (label === undefined || (!(lineEnd && text) && !content.includes('\n'))) return null
   // Dollars on a line of their own begin it.
@@ -50,7 +51,7 @@ export function readBlockFormula(src: string): IBlockFormula | null {
 
   const raw = src.slice(0, close + fence.length + label.length + 1)
   const [lead = ''] = /^[ \t]*/.exec(content) ?? []
-  const tail = content.slice(content.trimEnd().length)
+  const tail = content.slice(trimEnd(content).length)
   const opening = fence + (lineEnd ? '\n' : lead)
   const closing = (tail.includes('\n') || !text ? '\n' : tail) + fence + label.trimEnd()
   const formula: IBlockFormula = { raw, text }
