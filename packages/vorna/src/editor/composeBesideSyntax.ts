@@ -12,8 +12,8 @@ const SYNTAX = [VN_REMOVE, VN_OUTPUT_REMOVE, VN_MATH_MARKER].map((name) => `.${n
 export function composeBesideSyntax({ domNode, editor }: Vorna) {
   const selection = getSelection()
   const range = selection?.isCollapsed ? selection.getRangeAt(0) : null
-  // Beside a picture there may be no text at all.
-  if (range && range.startContainer === findContentDOM(range.startContainer) && range.startContainer.hasChildNodes())
+  // Beside a picture there may be no text at all, or that of a line's end.
+  if (range && !(range.startContainer instanceof Text) && range.startContainer.hasChildNodes())
     return editor.selection.getSelection()?.anchor.block.composeBesideSign(range)
   const text = selection?.isCollapsed ? selection.anchorNode : null
   const syntax = text?.parentElement?.closest<HTMLElement>(SYNTAX)

@@ -44,15 +44,18 @@ describe('while text is composed', () => {
     expect(editor.disagreement()).toBeNull()
   })
 
-  test.each(['one\n![p](a.png)|', 'one\n|![p](a.png) two'])('it stays beside the picture of %s', async (text) => {
-    const editor = mount(text)
-    await show('n')
-    await show('ni')
-    expect(editor.markdown).toBe(`${text.replace('|', 'ni')}\n`)
-    await editor.compose(['你'])
-    expect(editor.marked()).toBe(text.replace('|', '你|'))
-    expect(editor.disagreement()).toBeNull()
-  })
+  test.each(['one\n![p](a.png)|\ntwo', 'one\n![p](a.png)|', 'one\n|![p](a.png) two'])(
+    'it stays beside the picture of %s',
+    async (text) => {
+      const editor = mount(text)
+      await show('n')
+      await show('ni')
+      expect(editor.markdown).toBe(`${text.replace('|', 'ni')}\n`)
+      await editor.compose(['你'])
+      expect(editor.marked()).toBe(text.replace('|', '你|'))
+      expect(editor.disagreement()).toBeNull()
+    },
+  )
 
   test('its end may come without a word', async () => {
     const editor = mount('a|b\n\nc')
