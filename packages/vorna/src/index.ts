@@ -2,7 +2,7 @@ export { drawPictures, type IDiagramPicture, type IDrawnPicture, redrawPicture }
 export type * from './events'
 export * from './i18n'
 export { loadFormulas } from './inlineRenderer/typesetter'
-export type { IReadingPlace } from './offscreen/blockGroups'
+export type { IReadingPlace } from './offscreen/readingPlace'
 export type { IExportReader } from './review/export'
 export { authorColor } from './review/marks'
 export type { IReplaceOptions } from './search'

@@ -137,7 +137,7 @@ export class Vorna {
     const apply = () => applyAppearance(domNode, options)
     const { scrollPage } = this.editor
     // Another type size breaks all lines anew. For anything else a document that has just opened is not laid out.
-    if (scrollPage && APPEARANCE.some((key) => key in options)) scrollPage.keepPlace(apply)
+    if (scrollPage && APPEARANCE.some((key) => key in options)) scrollPage.reading.keep(apply)
     else apply()
     if (before) {
       jsonState.setContent(before.text)
@@ -171,7 +171,7 @@ export class Vorna {
     const { anchorBlock, anchor } = selection
     const path = anchorBlock?.outMostBlock && anchorBlock.path
     // The caret can be far from what is being read.
-    scrollPage.keepPlace(() => {
+    scrollPage.reading.keep(() => {
       scrollPage.updateState(jsonState.state)
       const block = path && scrollPage.queryBlock([...path])
       if (live) this.editor.restoreSelection(live, true)

@@ -182,12 +182,12 @@ it('finds back to where the reader was when the document is shown again', async 
     domNode.scrollTop = scrollTop
     await nextFrame()
     await nextFrame()
-    const place = page.readPlace()
-    const top = () => place && page.find(place.offset)?.domNode.getBoundingClientRect().top
+    const place = page.reading.readFirst()
+    const top = () => place && page.find(Number(place.path[0]))?.domNode.getBoundingClientRect().top
     const shownAt = top()
     editor.vorna.setContent(paragraphs(3))
     editor.vorna.setContent(paragraphs(600))
-    if (place) page.showPlace(place)
+    if (place) page.reading.show(place)
     await nextFrame()
     expect(top()).toBeCloseTo(shownAt ?? Number.NaN, 0)
     await surroundings()

@@ -1,5 +1,5 @@
 import { minBy } from 'es-toolkit'
-import { BlockGroups, type IReadingLine, type IReadingPlace } from '../offscreen/blockGroups'
+import { BlockGroups } from '../offscreen/blockGroups'
 import { farChildrenAt, showFarChildrenIn } from '../offscreen/longBlock'
 import { findContentDOM } from '../selection/dom'
 import type { IBlockState, JSONPath } from '../types'
@@ -172,33 +172,11 @@ export class ScrollPage extends Parent<Parent> {
     // What is drawn around it now is not as high as it was estimated.
     this.settle()
     node.domNode.scrollIntoView(options)
-    this.#groups.aim(node)
+    this.reading.hold(node)
   }
 
-  /** Keeps a node, or a letter of it, where it is in the window until what stands above has its height. */
-  hold(node: TreeNode, offset?: number) {
-    this.#groups.aim(node, offset !== undefined && node.isContent() ? { content: node, offset, top: 0 } : null)
-  }
-
-  /** Runs a change of the type size, or one that builds the same blocks again, and keeps the reader's place. */
-  keepPlace(change: () => void) {
-    this.#groups.keepPlace(change)
-  }
-
-  /** What the reader sees, by which a document that is shown again later finds back there. */
-  readPlace(): IReadingPlace | null {
-    return this.#groups.readPlace()
-  }
-  showPlace(place: IReadingPlace) {
-    if (this.find(place.offset)) this.#groups.showPlace(place)
-  }
-
-  /** The same for a form of the document that has no blocks, as its text. */
-  readLine(): IReadingLine | null {
-    return this.#groups.readLine()
-  }
-  showLine(line: IReadingLine) {
-    this.#groups.showLine(line)
+  get reading() {
+    return this.#groups.reading
   }
 
   /** The contents that have an element, in document order. Those far away render their text when drawn. */

@@ -315,7 +315,7 @@ export class Editor {
     const text = anchorBlock?.text ?? ''
     history.passBy(change, before)
     if (!change) return jsonState.authorsText.give(holdData(markdown), before)
-    scrollPage.keepPlace(() => {
+    scrollPage.reading.keep(() => {
       history.suppressRecording(() => jsonState.dispatch(change, 'api'))
       jsonState.authorsText.give(holdData(markdown), jsonState.state)
       try {

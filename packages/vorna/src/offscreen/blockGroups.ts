@@ -1,14 +1,12 @@
-import type { Content } from '../block/base/content'
 import type { Parent } from '../block/base/parent'
-import { createDomNode, getBlock, type TreeNode } from '../block/base/treeNode'
+import { createDomNode, type TreeNode } from '../block/base/treeNode'
 import type { ScrollPage } from '../block/scrollPage'
-import { BLOCK_DOM_PROPERTY, CLASS_NAMES } from '../config'
-import type { JSONPath } from '../types'
+import { BLOCK_DOM_PROPERTY } from '../config'
 import { findScrollContainer } from '../utils/dom'
+import { firstIndex } from '../utils/firstIndex'
 import { extentOf } from './extent'
-import { LongBlock } from './longBlock'
 import { counterReset, FIRST_NUMBERS, type INumbering, numberingOf, numbersAfter } from './numbering'
-import { letterAt, topOfLetter } from './readLetter'
+import { ReadingPlace } from './readingPlace'
 
 /** A run of top-level blocks. A far one is an empty element with a height. */
 interface IGroup {
@@ -24,35 +22,6 @@ interface IGroup {
   isShown: boolean
 }
 
-/** The first block in the window by its offset, and the share of it that is scrolled past, below 0 when none is. */
-export interface IReadingPlace {
-  offset: number
-  /** In a long list it is the item's share. */
-  item: number | null
-  share: number
-  letter: { path: JSONPath; offset: number; top: number } | null
-}
-
-/** A letter, and where the top of its line stands on the screen. */
-export interface IReadingLine {
-  path: JSONPath
-  offset: number
-  top: number
-}
-
-interface IWindow {
-  top: number
-  height: number
-}
-
-interface IWindowTop {
-  /** The block or the list's item at the top of the window. */
-  block: Parent
-  share: number
-  /** Of the line there, if the text begins above it, and how far below the top it stands. */
-  letter: { content: Content; offset: number; top: number } | null
-}
-
 const MAX_BLOCKS = 12
 const MAX_CHARACTERS = 6000
 const MAX_GROUPS = 40
@@ -63,11 +32,6 @@ const SHOWN_MARGIN = 1.5
 const KEPT_MARGIN = 3
 /** The first window is painted before anything beyond it is drawn. */
 const MARGIN_DELAY = 100
-const AIMING_FRAMES = 4
-/** Pictures that are still to come push away what stands below them; for so many milliseconds a jump waits for them. */
-const LOADING_TIME = 8000
-const MOVING_KEY = /^(?:Arrow|Page|Home|End)/
-const LOADING = `.${CLASS_NAMES.VN_IMAGE_LOADING}`
 
 /**
  * Decides which top-level blocks have elements in the page. With a whole book in one editable element the
@@ -89,41 +53,28 @@ export class BlockGroups {
   #frame: number | null = null
   #timer: ReturnType<typeof setTimeout> | null = null
   #resizes = new ResizeObserver(() => {
-    this.#followLines()
-    this.#keepAim()
+    this.reading.followSize()
     this.#settleSoon()
   })
-  /** All that decides where they break, and how often fonts have come since. */
-  #lines = ''
-  #fonts = 0
   /** The height of the window when it was last measured. */
   #view = innerHeight
-  #place: IWindowTop | null = null
   /** How many blocks came since the page was last settled. */
   #added = 0
-  /** Where a jump has led. */
-  #aim: { node: TreeNode; letter: IWindowTop['letter']; top: number } | null = null
+  readonly reading: ReadingPlace
 
-  constructor(private readonly page: ScrollPage) {}
+  constructor(private readonly page: ScrollPage) {
+    this.reading = new ReadingPlace(page, this)
+  }
 
   /** Once the page's element stands in the document. */
   watch() {
     this.#resizes.observe(this.page.domNode)
-    const scroller = findScrollContainer(this.page.domNode)
-    this.#resizes.observe(scroller)
-    // The host's element may outlive the page.
-    for (const name of ['wheel', 'pointerdown', 'keydown'] as const)
-      this.page.vorna.eventCenter.attachDOMEvent(scroller, name, this.#leaveAim, { capture: true, passive: true })
-    document.fonts.addEventListener('loadingdone', this.#followFonts)
-  }
-
-  #followFonts = () => {
-    this.#fonts += 1
-    this.#followLines()
+    this.#resizes.observe(findScrollContainer(this.page.domNode))
+    this.reading.watch()
   }
 
   destroy() {
-    document.fonts.removeEventListener('loadingdone', this.#followFonts)
+    this.reading.destroy()
     this.#resizes.disconnect()
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     if (this.#timer !== null) clearTimeout(this.#timer)
@@ -219,7 +170,7 @@ export class BlockGroups {
     this.#groups = []
     this.#groupOf.clear()
     this.#resized.clear()
-    this.#place = null
+    this.reading.forget()
   }
 
   #groupFor(previous: Parent | null, next: Parent | null): IGroup {
@@ -338,7 +289,7 @@ export class BlockGroups {
   settle(margin = SHOWN_MARGIN): boolean {
     this.#added = 0
     this.#writeHeights()
-    this.#followLines()
+    this.reading.followLines()
     const window = this.#window()
     if (!window) return false
 
@@ -350,61 +301,15 @@ export class BlockGroups {
     const kept = new Set(this.#between(top - KEPT_MARGIN * height, top + (1 + KEPT_MARGIN) * height))
     const far = this.#groups.filter((group) => group.isShown && !kept.has(group) && !this.#isPinned(group))
     for (const group of far) group.height = (this.#bottomOf(group) - topOf(group)) / group.element.currentCSSZoom
-    this.#place = this.#inSight(window)
+    const isRead = this.reading.note()
 
     for (const group of far) this.#hide(group)
     const missing = [...near].filter((group) => !group.isShown)
     for (const group of missing) this.#show(group)
     this.#drawNumbers()
     // After a jump there was nothing to read there before.
-    this.#place ??= this.#inSight(window)
+    if (!isRead) this.reading.note()
     return this.page.vorna.editor.inlineRenderer.longTexts.settle() || missing.length > 0
-  }
-
-  /**
-   * After a jump: the items of a long list get their real heights only with the next frames, and push away what
-   * stands below them.
-   */
-  aim(node: TreeNode, letter: IWindowTop['letter'] = null) {
-    this.#aimAt(node, letter)
-    let frames = 0
-    let lines = this.#lines
-    const end = performance.now() + LOADING_TIME
-    const wait = () => {
-      if (this.#aim?.node !== node) return
-      frames += 1
-      // The host may have gone on from there, but lines that break anew must not.
-      if (frames === 1) {
-        this.#followLines()
-        this.#aimAt(node, letter)
-      }
-      // The room beside the lines changes in steps after the window has.
-      const isMoving = lines !== this.#lines || this.page.domNode.querySelector(LOADING)
-      lines = this.#lines
-      if (performance.now() < end && isMoving) frames = Math.min(frames, 2)
-      if (frames < AIMING_FRAMES) requestAnimationFrame(wait)
-      else this.#aim = null
-    }
-    requestAnimationFrame(wait)
-  }
-
-  /** The reader goes on by himself. */
-  #leaveAim = (event: Event) => {
-    // The lines of a window that has just become narrower would take him back with the next frame.
-    if (event instanceof KeyboardEvent && MOVING_KEY.test(event.key)) this.#followLines()
-    this.#aim = null
-  }
-
-  #aimAt(node: TreeNode, letter: IWindowTop['letter']) {
-    this.#aim = node.isDrawn ? { node, letter, top: topNow(node, letter) } : null
-  }
-
-  #keepAim() {
-    if (!this.#aim?.node.isDrawn) return
-    const { node, letter, top } = this.#aim
-    const distance = topNow(node, letter) - top
-    const scroller = findScrollContainer(this.page.domNode)
-    if (distance !== 0 && node.domNode.isConnected) scroller.scrollTop += distance / scroller.currentCSSZoom
   }
 
   #settleSoon() {
@@ -442,7 +347,7 @@ export class BlockGroups {
   }
 
   /** The part of the document that can be seen; null while the editor is hidden. */
-  #window(): IWindow | null {
+  #window() {
     const { top, bottom } = findScrollContainer(this.page.domNode).getBoundingClientRect()
     const start = Math.max(0, top)
     const height = Math.min(innerHeight, bottom) - start
@@ -451,150 +356,24 @@ export class BlockGroups {
 
   /** The groups that touch the stretch, found by halving. */
   #between(from: number, to: number): IGroup[] {
-    let low = 0
-    let high = this.#groups.length - 1
-    while (low < high) {
-      const middle = (low + high + 1) >> 1
-      const group = this.#groups[middle]
-      if (group && topOf(group) <= from) low = middle
-      else high = middle - 1
+    const start = Math.max(firstIndex(this.#groups, (group) => topOf(group) > from) - 1, 0)
+    const end = firstIndex(this.#groups, (group) => topOf(group) > to)
+    return this.#groups.slice(start, Math.max(end, start + 1))
+  }
+
+  /** The first block that is shown below a height of the window, at least in part. */
+  firstBelow(top: number): Parent | null {
+    for (const { isShown, blocks } of this.#between(top, top + this.#view)) {
+      const block = isShown && blocks.find(({ domNode }) => domNode.getBoundingClientRect().bottom > top)
+      if (block) return block
     }
-    const groups = this.#groups.slice(low)
-    const end = groups.findIndex((group, index) => index > 0 && topOf(group) > to)
-    return end < 0 ? groups : groups.slice(0, end)
+    return null
   }
 
   /** The space between two blocks counts to the upper one. */
   #bottomOf(group: IGroup): number {
     const next = this.#groups[this.#groups.indexOf(group) + 1]
     return next ? topOf(next) : group.element.getBoundingClientRect().bottom
-  }
-
-  // ---------------------------------------------------------------------------------------------
-  // Keeping the reader's place. The browser does so when text above the window changes its height, but not
-  // when all lines break anew.
-
-  #placeAt({ top, height }: IWindow): IWindowTop | null {
-    // The window can begin between two groups.
-    for (const group of this.#between(top, top + height)) {
-      for (const block of group.isShown ? group.blocks : []) {
-        const box = block.domNode.getBoundingClientRect()
-        if (box.bottom <= top) continue
-        if (box.top >= top) return { block, share: (top - box.top) / (box.height || 1), letter: null }
-        const item = block instanceof LongBlock ? itemAt(block.shownChildren(), top) : null
-        const inner = item ?? block
-        const { top: start, height } = inner.domNode.getBoundingClientRect()
-        return { block: inner, share: (top - start) / (height || 1), letter: readLetter(inner, top) }
-      }
-    }
-    return null
-  }
-
-  /** What has to stay in its place: the caret's line as long as it can be seen, or else the first line in the window. */
-  #inSight(window: IWindow): IWindowTop | null {
-    const { top, height } = window
-    const { focusBlock, focus } = this.page.vorna.editor.selection
-    const block = focusBlock?.outMostBlock
-    if (focusBlock?.isDrawn && block && focus) {
-      const letter = { content: focusBlock, offset: focus.offset, top: 0 }
-      letter.top = topNow(block, letter) - top
-      if (letter.top >= 0 && letter.top < height) return { block, share: 0, letter }
-    }
-    return this.#placeAt(window)
-  }
-
-  #recordOf({ block, share, letter }: IWindowTop): IReadingPlace {
-    const outer = block.outMostBlock ?? block
-    const item = outer === block ? null : outer.offset(block)
-    const record = letter && { path: [...letter.content.path], offset: letter.offset, top: letter.top }
-    return { offset: this.offset(outer), item, share, letter: record }
-  }
-
-  /** In a tree that may have been built anew since. */
-  #find({ offset, item, share, letter }: IReadingPlace): IWindowTop | null {
-    const outer = this.find(offset)
-    const block = (item !== null && outer instanceof LongBlock && (outer.find(item) as Parent | null)) || outer
-    const content = letter && this.page.queryBlock([...letter.path])
-    return block && { block, share, letter: letter && content?.isContent() ? { ...letter, content } : null }
-  }
-
-  /** Another theme or a font that comes late breaks the lines anew, too. */
-  #followLines() {
-    // In a narrow window the space beside them shrinks before the page does.
-    const element = this.page.domNode.firstElementChild ?? this.page.domNode
-    const { font, lineHeight } = getComputedStyle(element)
-    const lines = [element.clientWidth, font, lineHeight, this.#fonts].join()
-    if (element.clientWidth === 0 || lines === this.#lines) return
-    const isFirst = this.#lines === ''
-    this.#lines = lines
-    if (this.#aim) this.#keepAim()
-    else if (!isFirst) this.#restorePlace()
-  }
-
-  /** What the reader sees: given to `showPlace` when the same document was built anew. */
-  readPlace(): IReadingPlace | null {
-    const window = this.#window()
-    const place = window && this.#placeAt(window)
-    return place && this.#recordOf(place)
-  }
-
-  /** The line that stays where it is while the document is shown in another form. */
-  readLine(): IReadingLine | null {
-    const window = this.#window()
-    const place = window && this.#inSight(window)
-    const content = place?.letter?.content ?? place?.block.firstContentInDescendant()
-    if (!place || !content) return null
-    const letter = place.letter ?? { content, offset: 0, top: 0 }
-    return { path: [...content.path], offset: letter.offset, top: topNow(place.block, letter) }
-  }
-
-  /** Puts a line there. */
-  showLine({ path, offset, top }: IReadingLine) {
-    const block = Number(path[0])
-    const letter = { path, offset, top: top - (this.#window()?.top ?? 0) }
-    this.showPlace({ offset: block, item: null, share: 0, letter })
-  }
-
-  showPlace(record: IReadingPlace) {
-    const place = this.#find(record)
-    if (!place) return
-    // What is drawn around it is not as high as it was estimated.
-    for (let pass = 0; pass < 2; pass++) {
-      this.#place = place
-      this.#restorePlace()
-      this.settle()
-    }
-    this.aim(place.block, place.letter)
-  }
-
-  /**
-   * For a change that breaks all lines anew, such as another type size, or that builds the same blocks again:
-   * the reader's lines stay in view.
-   */
-  keepPlace(change: () => void) {
-    const window = this.#window()
-    const before = window && this.#inSight(window)
-    const record = before && this.#recordOf(before)
-    change()
-    const place = record && (before.block.outMostBlock ? before : this.#find(record))
-    if (place) {
-      this.#place = place
-      this.#restorePlace()
-      this.aim(place.block, place.letter)
-    }
-    this.settle()
-  }
-
-  #restorePlace() {
-    const window = this.#window()
-    const outer = this.#place?.block.outMostBlock
-    if (!window || !this.#place || !outer) return
-    const { block, share, letter } = this.#place
-    this.page.reveal(letter?.content ?? block)
-    const box = block.domNode.getBoundingClientRect()
-    const scroller = findScrollContainer(this.page.domNode)
-    const distance = letter ? topNow(block, letter) - letter.top : box.top + share * box.height
-    scroller.scrollTop += (distance - window.top) / scroller.currentCSSZoom
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -630,31 +409,6 @@ export class BlockGroups {
 function isFull({ blocks, characters, isShown }: IGroup): boolean {
   const factor = isShown ? 2 : 1
   return blocks.length >= factor * MAX_BLOCKS || characters >= factor * MAX_CHARACTERS
-}
-
-/** The last item that begins above a line, found by halving. */
-function itemAt(items: readonly Parent[], line: number): Parent | null {
-  let low = 0
-  let high = items.length - 1
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if ((items[middle]?.domNode.getBoundingClientRect().top ?? 0) <= line) low = middle
-    else high = middle - 1
-  }
-  return items[low] ?? null
-}
-
-function readLetter({ domNode }: Parent, line: number): IWindowTop['letter'] {
-  const letter = letterAt(domNode, line)
-  const top = letter && topOfLetter(letter)
-  const content = getBlock(letter?.text)
-  if (!letter || top === undefined || top === null || !content?.isContent()) return null
-  return { content, offset: letter.offset, top: top - line }
-}
-
-function topNow({ domNode }: TreeNode, letter: IWindowTop['letter']): number {
-  const top = letter?.content.isDrawn && topOfLetter({ text: letter.content.domNode, offset: letter.offset })
-  return typeof top === 'number' ? top : domNode.getBoundingClientRect().top
 }
 
 function topOf({ element }: IGroup): number {

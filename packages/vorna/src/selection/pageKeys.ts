@@ -80,7 +80,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
       const isLonger = block.domNode.clientHeight > scroller.clientHeight
       block.domNode.scrollIntoView({ block: isLonger ? 'end' : 'nearest' })
     }
-    scrollPage.hold(block, Math.max(offset - 1, 0))
+    scrollPage.reading.hold(block, Math.max(offset - 1, 0))
   }
   show()
   // In the next frame a drawing leaves its place to its source.

@@ -60,18 +60,23 @@ function placesOf(vorna: Vorna, places: readonly ILineColumn[]): (number | null)
   })
 }
 
+const textIn = (node: TreeNode | null | undefined): Content | null =>
+  node?.isContent() ? node : node?.isParent() ? node.firstContentInDescendant() : null
+
 /** The line that the reader keeps in sight when the document is shown as text: the caret's, or the first in the window. */
 export function getLineInSight(vorna: Vorna): ILineInSight | null {
   vorna.flush()
-  const line = vorna.editor.scrollPage?.readLine()
-  const place = line && findInText(vorna, line)
+  const { scrollPage } = vorna.editor
+  const line = scrollPage?.reading.readInSight()
+  const text = line && textIn(scrollPage?.queryBlock([...line.path]))
+  const place = text && findInText(vorna, { path: text.path, offset: line.offset })
   return place ? { ...place, top: line.top } : null
 }
 
 export function showLineInSight(vorna: Vorna, line: ILineInSight) {
   const [place] = placesOf(vorna, [line])
   const found = typeof place === 'number' ? findInTree(vorna, place) : null
-  if (found) vorna.editor.scrollPage?.showLine({ path: found.block.path, offset: found.offset, top: line.top })
+  if (found) vorna.editor.scrollPage?.reading.show({ path: found.block.path, offset: found.offset, top: line.top })
 }
 
 /** The caret as a line and column; null while there is none. */
@@ -106,7 +111,7 @@ function findInTree({ editor }: Vorna, place: number): IFoundCaret | null {
     // Front matter ends with a whole line.
     const hit = placeWhenRead(jsonState, `${source}\n`, at)
     const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
-    const block = node?.isContent() ? node : node?.isParent() ? node.firstContentInDescendant() : null
+    const block = textIn(node)
     if (!hit || !block) continue
     const caret = { block, offset: node?.isContent() ? Math.min(hit.offset, block.text.length) : 0 }
     // A marker in what makes a block of the line would have made it another one.

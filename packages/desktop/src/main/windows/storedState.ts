@@ -14,8 +14,6 @@ type Check = (value: unknown) => boolean
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isObjectOrNull: Check = (value) => value === null || isPlainObject(value)
 
-const isLetterOrNull: Check = (value) => value === null || (isPlainObject(value) && Array.isArray(value.path))
-
 const CHECKS: Record<keyof BufferedTabState, Check> = {
   id: isText,
   pathname: isText,
@@ -28,7 +26,7 @@ const CHECKS: Record<keyof BufferedTabState, Check> = {
   adjustLineEndingOnSave: (value) => typeof value === 'boolean',
   cursor: isObjectOrNull,
   wordCount: isPlainObject,
-  readingPlace: (value) => isPlainObject(value) && typeof value.offset === 'number' && isLetterOrNull(value.letter),
+  readingPlace: (value) => isPlainObject(value) && Array.isArray(value.path) && typeof value.top === 'number',
   inSight: (value) =>
     isPlainObject(value) && [value.line, value.ch, value.top].every((part) => typeof part === 'number'),
   toDisk: (value) =>

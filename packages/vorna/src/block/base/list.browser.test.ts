@@ -68,10 +68,10 @@ it('keeps the reader at his item', async () => {
     return first?.textContent?.slice(0, 9)
   }
   const before = read()
-  const place = page.readPlace()
+  const place = page.reading.readFirst()
   editor.vorna.setContent('other')
   editor.vorna.setContent(list(1000))
-  if (place) page.showPlace(place)
+  if (place) page.reading.show(place)
   await frames()
   expect(read()).toBe(before)
   domNode.style.width = '400px'

@@ -25,10 +25,10 @@ it('has elements only near the window, and the reader keeps his place in it', as
   }
   const before = read()
   expect(shown(editor).length).toBeLessThan(500)
-  const place = page.readPlace()
+  const place = page.reading.readFirst()
   editor.vorna.setContent('other')
   editor.vorna.setContent(quote(2000))
-  if (place) page.showPlace(place)
+  if (place) page.reading.show(place)
   await frames()
   expect(read()).toBe(before)
   domNode.style.width = '400px'

@@ -71,7 +71,6 @@ export function cursorInText(engine: Vorna): IPublicCursorInput | null {
 
 /** The same for what somebody reads. */
 export function placeInText({ editor }: Vorna, place: IReadingPlace): IReadingPlace {
-  const offset = place.offset - countGone(editor.jsonState.stateSoFar, place.offset)
-  const { letter } = place
-  return { ...place, offset, letter: letter && { ...letter, path: [offset, ...letter.path.slice(1)] } }
+  const [block, ...within] = place.path
+  return { ...place, path: [Number(block) - countGone(editor.jsonState.stateSoFar, Number(block)), ...within] }
 }

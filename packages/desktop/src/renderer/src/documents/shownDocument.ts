@@ -108,7 +108,7 @@ export class ShownDocument {
     const { engine } = this
     const tab = this.#document
     const isAtStart = engine.domNode.scrollTop === 0
-    const place = (!this.isCovered && !isAtStart && engine.editor.scrollPage?.readPlace()) || undefined
+    const place = (!this.isCovered && !isAtStart && engine.editor.scrollPage?.reading.readFirst()) || undefined
     if (tab) {
       tab.readingPlace = place && placeInText(engine, place)
       if (!this.isCovered) tab.cursor = cursorInText(engine) ?? tab.cursor
@@ -233,7 +233,7 @@ export class ShownDocument {
     engine.focus()
     applyCursor(engine, cursor)
     if (!this.isCovered && this.#document?.inSight) this.#showLine()
-    else if (place) engine.editor.scrollPage?.showPlace(place)
+    else if (place) engine.editor.scrollPage?.reading.show(place)
     else if (isIndexCursor(cursor)) scrollToCursor(engine)
   }
 

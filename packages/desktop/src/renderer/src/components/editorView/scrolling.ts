@@ -91,7 +91,7 @@ export function scrollToBlock(engine: Vorna, block: Place): void {
     if (!block.isDrawn) return
     // What came into view on the way, as of a very long text, was not as high as it was estimated.
     scrollElementIntoView(engine, block.domNode, 0)
-    page.hold(block)
+    page.reading.hold(block)
   }, DURATION + FRAME)
 }
 
@@ -150,7 +150,7 @@ function holdCaret({ domNode, editor }: Vorna): void {
   editor.scrollPage?.settle()
   domNode.scrollTop += ((getFocusY() ?? wanted) - wanted) / domNode.currentCSSZoom
   const { focusBlock, focus } = editor.selection
-  if (focusBlock && focus) editor.scrollPage?.hold(focusBlock, Math.max(focus.offset - 1, 0))
+  if (focusBlock && focus) editor.scrollPage?.reading.hold(focusBlock, Math.max(focus.offset - 1, 0))
 }
 
 /** What a formula or a diagram looks like hangs below its source, and should be seen while that is typed. */

@@ -19,10 +19,10 @@ export const contents: ViewPlugin = ({ vorna }) => {
   function read(): void {
     timer = undefined
     const page = vorna.editor.scrollPage
-    const place = page?.readPlace()
+    const place = page?.reading.readFirst()
     if (!page || !place) return
     let count = 0
-    for (let offset = 0; offset <= place.offset; offset++)
+    for (let offset = 0; offset <= Number(place.path[0]); offset++)
       if (page.find(offset)?.blockName.endsWith('-heading')) count++
     currentHeading.value = count - 1
   }
