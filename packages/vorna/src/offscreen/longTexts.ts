@@ -8,6 +8,7 @@ import type { Renderer } from '../inlineRenderer/renderer'
 import type { IInlineToken, IRange, ITextToken } from '../types'
 import { findScrollContainer } from '../utils/dom'
 import { sameEnds } from '../utils/ranges'
+import type { ReadingPlace } from './readingPlace'
 import { letterAt, topOfLetter } from './readLetter'
 
 /** Numbers of characters; a test makes them small. */
@@ -105,7 +106,8 @@ export class LongTexts {
   #follow(block: Content): boolean {
     const { domNode: element, text } = block
     const window = windowOf(block)
-    const line = steadyLine(block, window)
+    const reading = block.scrollPage?.reading
+    let steady: ReturnType<ReadingPlace['inSight']> = null
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const part = this.#parts.get(block)
       const seen = part && seenPart(block, window)
@@ -114,15 +116,18 @@ export class LongTexts {
       const { start, end } = rangeOf(part, text)
       if (start <= needed.start && needed.end <= end) return round > 0
 
+      steady ??= reading?.inSight() ?? null
       const topOf = (offset: number) => topOfLetter({ text: element, offset }) ?? 0
       const windows = (topOf(end) - topOf(start)) / (window.bottom - window.top)
       const filling = (end - start) / Math.max(windows, 1 / GROWTH)
-      const first = line.offset - line.share * filling
+      // What stays in its place, and how far down the window.
+      const line = steady?.node === block ? steady : { offset: seen.start, top: window.top }
+      const first = line.offset - ((line.top - window.top) / (window.bottom - window.top)) * filling
       const filled = { start: Math.min(seen.start, first), end: Math.max(seen.end, first + filling) }
       const drawn = widened(filled, MARGIN.most * filling, text)
       this.#parts.set(block, { before: drawn.start, behind: text.length - drawn.end, filling })
       block.refresh()
-      line.keep()
+      reading?.restore(steady)
     }
     return true
   }
@@ -205,11 +210,9 @@ interface IWindow {
   bottom: number
 }
 
-/** Not the table around it, which scrolls sideways. */
-const scrollerOf = ({ vorna }: Content) => findScrollContainer(vorna.domNode)
-
-function windowOf(block: Content): IWindow {
-  const { top, bottom } = scrollerOf(block).getBoundingClientRect()
+function windowOf({ vorna }: Content): IWindow {
+  // Not the table around it, which scrolls sideways.
+  const { top, bottom } = findScrollContainer(vorna.domNode).getBoundingClientRect()
   return { top: Math.max(top, 0), bottom: Math.min(bottom, innerHeight) }
 }
 
@@ -220,25 +223,4 @@ function seenPart({ domNode, text }: Content, { top, bottom }: IWindow): IRange 
   const start = box.top >= top ? 0 : letterAt(domNode, top)?.offset
   const end = box.bottom <= bottom ? text.length : letterAt(domNode, bottom - 30)?.offset
   return start === undefined || end === undefined ? null : { start, end }
-}
-
-/** The line of the caret, or else the first one in the window. */
-function steadyLine(block: Content, { top, bottom }: IWindow) {
-  const text = block.domNode
-  const topOf = (offset: number) => topOfLetter({ text, offset }) ?? top
-  const caret = block.getCursor()?.focus.offset
-  const isSeen = caret !== undefined && topOf(caret) >= top && topOf(caret) < bottom
-  const offset = (isSeen ? caret : letterAt(text, top)?.offset) ?? 0
-  const line = topOf(offset)
-  return {
-    offset,
-    /** How far down the window, as a part of it. */
-    share: (line - top) / (bottom - top),
-    /** Takes it back to where it was: what stands above it has been drawn. */
-    keep() {
-      const moved = topOf(offset) - line
-      const scroller = scrollerOf(block)
-      if (Math.abs(moved) > 1) scroller.scrollTop += moved / scroller.currentCSSZoom
-    },
-  }
 }

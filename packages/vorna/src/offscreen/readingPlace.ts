@@ -84,18 +84,18 @@ export class ReadingPlace {
     if (element.clientWidth === 0 || lines === this.#lines) return
     const isFirst = this.#lines === ''
     this.#lines = lines
-    if (!isFirst) this.#restore(this.#held ?? this.#seen)
+    if (!isFirst) this.restore(this.#held ?? this.#seen)
   }
 
   /** The page has another size. */
   followSize() {
     this.followLines()
-    this.#restore(this.#held)
+    this.restore(this.#held)
   }
 
   /** Before anything above it changes. Answers whether there was something to read. */
   note(): boolean {
-    this.#seen = this.#inSight()
+    this.#seen = this.inSight()
     return this.#seen !== null
   }
 
@@ -138,7 +138,7 @@ export class ReadingPlace {
 
   /** Runs a change that breaks all lines anew, such as another type size, or that builds the same blocks again. */
   keep(change: () => void) {
-    const place = this.#inSight()
+    const place = this.inSight()
     const record = place && recordOf(place)
     change()
     if (record) this.show(record, place.node.outMostBlock ? place.node : undefined)
@@ -152,7 +152,7 @@ export class ReadingPlace {
 
   /** Of what has to stay in its place while the document is shown in another form. */
   readInSight(): IReadingPlace | null {
-    const place = this.#inSight()
+    const place = this.inSight()
     return place && recordOf(place)
   }
 
@@ -161,20 +161,20 @@ export class ReadingPlace {
     const place = { node, offset, top }
     // What is drawn around it is not as high as it was estimated.
     for (let pass = 0; pass < 2; pass++) {
-      this.#restore(place)
+      this.restore(place)
       this.groups.settle()
     }
     this.hold(node, offset)
   }
 
-  #restore(place: IPlace | null) {
+  restore(place: IPlace | null) {
     if (!place?.node.outMostBlock) return
     this.page.reveal(place.node)
     this.#scroller.scrollTop += (topOf(place) - place.top) / this.#scroller.currentCSSZoom
   }
 
   /** The caret's line as long as it can be seen, or else the first one in the window. */
-  #inSight(): IBlockPlace | null {
+  inSight(): IBlockPlace | null {
     const { focusBlock, focus } = this.page.vorna.editor.selection
     if (focusBlock?.isDrawn && focusBlock.outMostBlock && focus) {
       const caret = placeOf(focusBlock, focus.offset)
