@@ -5,11 +5,7 @@ import { bus } from '../../src/renderer/src/bus'
 import { locale, setLanguage, t } from '../../src/renderer/src/i18n'
 import { notification } from '../../src/renderer/src/services/notification'
 import { normalizeSideBarWidth, useLayoutStore } from '../../src/renderer/src/store/layout'
-import {
-  createApplicationMenuState,
-  createSelectionFormatState,
-  type EnclosingBlock,
-} from '../../src/renderer/src/store/menuState'
+import { createApplicationMenuState, createSelectionFormatState } from '../../src/renderer/src/store/menuState'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { useReviewStore } from '../../src/renderer/src/store/review'
 import { createDocumentState, getBlankFileState } from '../../src/renderer/src/store/tabs'
@@ -201,51 +197,58 @@ describe('preferences and layout', () => {
 })
 
 describe('the menus follow the caret', () => {
-  const at = (functionType: string, type = 'span') => ({
-    key: '0/text',
-    offset: 0,
-    type,
-    block: { text: 'x', functionType },
-  })
-  const list = (listType: string): EnclosingBlock => ({ type: listType === 'order' ? 'ol' : 'ul', listType })
-  const item = { type: 'li' }
-  const paragraph = { type: 'p' }
+  type Around = Array<[type: string, blockName: string, listType?: 'bullet' | 'order' | 'task', isLoose?: boolean]>
+  const bullets: Around[number] = ['ul', 'bullet-list', 'bullet']
+  const item: Around[number] = ['li', 'list-item']
+  const paragraph: Around[number] = ['p', 'paragraph']
 
-  test.for<[string, string, EnclosingBlock[], object]>([
+  test.for<[string, 'paragraphContent' | 'codeContent' | 'cellContent', Around, object]>([
     ['a paragraph', 'paragraphContent', [paragraph], { affiliation: { p: true } }],
-    ['a quote', 'paragraphContent', [{ type: 'blockquote' }, paragraph], { affiliation: { blockquote: true } }],
-    ['a bullet list', 'paragraphContent', [list('bullet'), item, paragraph], { affiliation: { ul: true } }],
-    ['a task list', 'paragraphContent', [list('task'), item, paragraph], { affiliation: { task: true, li: true } }],
+    [
+      'a quote',
+      'paragraphContent',
+      [['blockquote', 'block-quote'], paragraph],
+      { affiliation: { blockquote: true }, isCodeFences: false },
+    ],
+    ['a bullet list', 'paragraphContent', [bullets, item, paragraph], { affiliation: { ul: true } }],
+    [
+      'a task list',
+      'paragraphContent',
+      [['ul', 'task-list', 'task'], item, paragraph],
+      { affiliation: { task: true, li: true } },
+    ],
     [
       'lists in lists',
       'paragraphContent',
-      [list('bullet'), item, list('bullet'), item, { ...list('order'), isLooseListItem: true }, item, paragraph],
+      [bullets, item, bullets, item, ['ol', 'order-list', 'order', true], item, paragraph],
       { affiliation: { ul: true, ol: true }, isLooseListItem: true },
     ],
     [
       'a math block',
       'codeContent',
-      [{ type: 'figure', functionType: 'multiplemath' }],
+      [['pre', 'math-block']],
       { affiliation: { multiplemath: true }, isCodeFences: true },
     ],
     [
       'a table',
       'cellContent',
-      [{ type: 'figure', functionType: 'table' }],
+      [['figure', 'table']],
       { affiliation: { figure: true }, isTable: true, isCodeFences: true },
     ],
     [
       'a diagram',
       'codeContent',
-      [{ type: 'figure', functionType: 'diagram' }],
+      [['figure', 'diagram']],
       { affiliation: { diagram: true }, isTable: false, isCodeFences: true },
     ],
-  ])('into %s', ([, functionType, affiliation, expected]) => {
-    const end = at(functionType)
-    expect(createApplicationMenuState({ start: end, end, affiliation, hasFrontMatter: false })).toMatchObject(expected)
-    expect(createApplicationMenuState({ start: end, end, affiliation, hasFrontMatter: false }).affiliation).toEqual(
-      (expected as { affiliation: object }).affiliation,
-    )
+  ])('into %s', ([, functionType, around, expected]) => {
+    const info = { blockName: '', type: 'span', functionType }
+    const affiliation = around.map(([type, blockName, listType, isLooseListItem]) => {
+      return { type, blockName, listType, isLooseListItem }
+    })
+    const state = createApplicationMenuState({ anchorBlockInfo: info, focusBlockInfo: info, affiliation }, false)
+    expect(state).toMatchObject(expected)
+    expect(state.affiliation).toEqual((expected as { affiliation: object }).affiliation)
   })
 
   test('formats made of tags are named by the tag', () => {

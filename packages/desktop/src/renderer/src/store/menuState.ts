@@ -1,79 +1,53 @@
 /** What the menus and the toolbar are told about the selection. */
+import type { ITextSelectionChange } from 'vorna'
 import type { ApplicationMenuState, SelectionFormatState } from '../../../common/records'
 
-export interface SelectionEnd {
-  /** The JSON path of the endpoint's text, joined by "/". */
-  key: string
-  offset: number
-  /** "span" for ordinary text. */
-  type?: string
-  block: { text: string; functionType?: string }
-}
-export interface EnclosingBlock {
-  type: string
-  blockName?: string
-  listType?: string
-  isLooseListItem?: boolean
-  functionType?: string
-}
-export interface StoreSelection {
-  start: SelectionEnd
-  end: SelectionEnd
-  /** Outermost first. */
-  affiliation: EnclosingBlock[]
-  hasFrontMatter: boolean
+/** What the menus call tables and the blocks that hold source text. */
+const SOURCE_BLOCKS: Readonly<Record<string, string>> = {
+  table: 'figure',
+  'code-block': 'fencecode',
+  frontmatter: 'frontmatter',
+  'html-block': 'html',
+  'math-block': 'multiplemath',
+  diagram: 'diagram',
 }
 
 /** Blocks further in count only as lists. */
 const DEPTH = 3
 
-const isCodeLike = (functionType: string): boolean =>
-  /frontmatter|html|multiplemath/.test(functionType) || functionType.endsWith('code')
+const LISTS = { bullet: 'ul', order: 'ol', task: 'task' } as const
 
-function listKey(listType: string | undefined): 'ol' | 'task' | 'ul' {
-  if (listType === 'order') return 'ol'
-  return listType === 'task' ? 'task' : 'ul'
-}
+/** An image or a rectangle of cells has neither text nor blocks around it. */
+export type Selected = Partial<Omit<ITextSelectionChange, 'kind'>>
 
-export function createApplicationMenuState({
-  start,
-  end,
-  affiliation,
-  hasFrontMatter,
-}: StoreSelection): ApplicationMenuState {
+export function createApplicationMenuState(
+  { anchorBlock, focusBlock, anchorBlockInfo, focusBlockInfo, affiliation = [] }: Selected,
+  hasFrontMatter: boolean,
+): ApplicationMenuState {
+  const ends = [anchorBlockInfo?.functionType, focusBlockInfo?.functionType]
   const keys: Record<string, true> = {}
   const state: ApplicationMenuState = {
-    isMultiline: start.key !== end.key,
+    isMultiline: anchorBlock !== focusBlock,
     isLooseListItem: false,
-    isCodeFences: false,
+    isCodeFences: ends.every((end) => end === 'cellContent') || ends.includes('codeContent'),
     isTable: false,
-    hasFrontMatter: Boolean(hasFrontMatter),
+    hasFrontMatter,
     affiliation: keys,
   }
 
-  const ends = [start, end]
-  const isIn = (kind: string) => (point: SelectionEnd) => point.block.functionType === kind
-  state.isCodeFences =
-    ends.every(isIn('cellContent')) || ends.some((point) => point.type === 'span' && isIn('codeContent')(point))
-
-  for (const { type, listType, isLooseListItem } of affiliation) {
-    if (type !== 'ul' && type !== 'ol') continue
-    keys[listKey(listType)] = true
+  for (const { listType, isLooseListItem } of affiliation) {
+    if (!listType) continue
+    keys[LISTS[listType]] = true
     state.isLooseListItem = Boolean(isLooseListItem)
   }
 
-  for (const { type, functionType } of affiliation.slice(0, DEPTH)) {
-    if ((type === 'pre' || type === 'figure') && functionType) {
-      if (functionType === 'table') {
-        state.isTable = true
-        keys.figure = true
-      } else if (functionType === 'diagram' || isCodeLike(functionType)) {
-        state.isCodeFences = true
-        keys[functionType] = true
-      }
-      break
-    }
-    if (type !== 'ul' && type !== 'ol') keys[type] = true
+  for (const { type, blockName, listType } of affiliation.slice(0, DEPTH)) {
+    if (listType) continue
+    const source = SOURCE_BLOCKS[blockName]
+    keys[source ?? type] = true
+    if (!source) continue
+    state[blockName === 'table' ? 'isTable' : 'isCodeFences'] = true
+    break
   }
 
   // A paragraph in a list or a quote is no plain paragraph, and a list item goes without saying.

@@ -8,7 +8,7 @@ import { ipc } from '../../services/bridge'
 import { windowId } from '../../services/environment'
 import { adjustTrailingNewlines } from '../../util/trailingNewlines'
 import { debouncedSendBufferedState } from '../bufferedState'
-import { createApplicationMenuState, createSelectionFormatState, type StoreSelection } from '../menuState'
+import { createApplicationMenuState, createSelectionFormatState, type Selected } from '../menuState'
 import { useToolbarStore } from '../toolbar'
 import type { AutoSave } from './autoSave'
 import type { EditorState } from './state'
@@ -61,23 +61,20 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     debouncedSendBufferedState(tab.markdown === previous ? {} : { textAtRiskSince: since })
   }
 
-  function SELECTION_CHANGE(selection: StoreSelection): void {
-    const { start, end } = selection
+  function SELECTION_CHANGE(selected: Selected, hasFrontMatter: boolean): void {
+    const { anchor, focus, anchorBlock, focusBlock, formats = [] } = selected
     const tab = currentFile.value
-    if (tab && start.key === end.key && start.block.text) {
-      const [from, to] = start.offset <= end.offset ? [start.offset, end.offset] : [end.offset, start.offset]
+    if (tab && anchor && focus && anchorBlock === focusBlock && anchorBlock?.text) {
+      const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
       // Nobody searches a whole chapter, and the find bar's field would take a second for it.
-      const value = to - from > LONGEST_QUERY ? '' : start.block.text.slice(from, to)
+      const value = to - from > LONGEST_QUERY ? '' : anchorBlock.text.slice(from, to)
       // A caret, or a search that draws its matches and so sets the selection anew, is no reason to forget them.
       const isCaret = value === '' && tab.searchMatches.matches.length > 0
       if (value !== tab.searchMatches.value && !isCaret) tab.searchMatches = { matches: [], index: -1, value }
     }
-    const menuState = createApplicationMenuState(selection)
+    const menuState = createApplicationMenuState(selected, hasFrontMatter)
     ipc.send('ov::editor-selection-changed', windowId(), menuState)
     useToolbarStore().SET_SELECTION(menuState)
-  }
-
-  function SELECTION_FORMATS(formats: Array<{ type?: string; tag?: string }>): void {
     const formatState = createSelectionFormatState(formats)
     ipc.send('ov::update-format-menu', windowId(), formatState)
     useToolbarStore().SET_FORMATS(formatState)
@@ -92,7 +89,6 @@ export function createEdits(state: EditorState, { scheduleAutoSave }: AutoSave) 
     markWritten,
     LISTEN_FOR_CONTENT_CHANGE,
     SELECTION_CHANGE,
-    SELECTION_FORMATS,
     SEARCH,
   }
 }
