@@ -48,8 +48,8 @@ export interface SendChannels {
   'ov::close-window': []
   'ov::open-file': [path: string, options: TabOptions]
   'ov::window-tab-closed': [path: string]
-  /** With the path that the document had until now, if it was open already. */
-  'ov::window-add-file-path': [path: string, oldPath?: string]
+  /** With the path that the document had until now. */
+  'ov::window-add-file-path': [path: string, oldPath: string]
   'ov::folder-unfolded': [path: string]
   'ov::window-toggle-always-on-top': []
   'ov::response-file-save': SaveArguments

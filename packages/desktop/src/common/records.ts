@@ -166,7 +166,7 @@ export interface WatcherFileEntry {
   birthTime: number
   mtimeMs: number
   isMarkdown: true
-  /** Missing when a folder watch could not load the file. */
+  /** From the watch of an open document only. */
   data?: RawDocument
 }
 interface WatcherDirectoryEntry {
@@ -181,7 +181,6 @@ interface WatcherDirectoryEntry {
 }
 export type WatcherChange =
   | { type: 'add'; change: WatcherFileEntry }
-  /** `data` comes from the watch of an open document only. */
   | { type: 'change'; change: { pathname: string; mtimeMs: number; data?: RawDocument } }
   | { type: 'unlink'; change: { pathname: string } }
   | { type: 'addDir'; change: WatcherDirectoryEntry }

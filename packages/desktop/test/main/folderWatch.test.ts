@@ -81,23 +81,20 @@ function follow(usePolling: boolean) {
   const known = new Map<string, 'file' | 'folder'>()
   const faults: string[] = []
   const changed: string[] = []
-  const ready = new Promise<void>((done) => {
-    watch = new FolderWatch(root, {
-      usePolling,
-      isIgnored: createExclusions(root, () => []),
-      report: (event, path) => {
-        const isOrphan = path !== root && known.get(dirname(path)) !== 'folder'
-        const isRemoval = event.startsWith('unlink')
-        if (isOrphan || (isRemoval || event === 'change') !== known.has(path)) faults.push(`${event} ${path}`)
-        if (event === 'change') changed.push(path)
-        else if (isRemoval) known.delete(path)
-        else known.set(path, event === 'add' ? 'file' : 'folder')
-      },
-      ready: done,
-      failed: (error) => void faults.push(String(error)),
-    })
+  watch = new FolderWatch(root, {
+    usePolling,
+    isIgnored: createExclusions(root, () => []),
+    report: (event, path) => {
+      const isOrphan = path !== root && known.get(dirname(path)) !== 'folder'
+      const isRemoval = event.startsWith('unlink')
+      if (isOrphan || (isRemoval || event === 'change') !== known.has(path)) faults.push(`${event} ${path}`)
+      if (event === 'change') changed.push(path)
+      else if (isRemoval) known.delete(path)
+      else known.set(path, event === 'add' ? 'file' : 'folder')
+    },
+    failed: (error) => void faults.push(String(error)),
   })
-  return { known, faults, changed, ready }
+  return { known, faults, changed, ready: watch.ready }
 }
 
 function readTree(folder = root, tree = new Map([[root, 'folder']])): Map<string, string> {

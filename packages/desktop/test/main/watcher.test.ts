@@ -299,8 +299,6 @@ it('a folder: first what it holds, then every change at once', async () => {
   }
   file('notes/secret-1.md')
   const win = openWindow()
-  // What was written in this very moment would be news.
-  await delay(5)
   watcher.watch(win, folder)
   await expect
     .poll(() => reports(win).sort())
@@ -310,9 +308,7 @@ it('a folder: first what it holds, then every change at once', async () => {
   file('list.txt', 'list')
   file('picture.jpg')
   mkdirSync(join(folder, 'sub'))
-  await expect
-    .poll(() => reports(win).sort())
-    .toEqual(['tree add list.txt: list', 'tree add new.md: fresh', 'tree addDir sub'])
+  await expect.poll(() => reports(win).sort()).toEqual(['tree add list.txt', 'tree add new.md', 'tree addDir sub'])
   win.sent.length = 0
   file('old.md', 'changed')
   rmSync(join(folder, 'sub'), { recursive: true })
@@ -321,9 +317,7 @@ it('a folder: first what it holds, then every change at once', async () => {
 
 it('a folder: other patterns hide and show what is there already', async () => {
   mkdirSync(join(folder, 'drafts'))
-  for (const name of ['old.md', 'drafts/inside.md']) utimesSync(file(name), 1, 1)
-  // What changes in the millisecond in which the watch begins is news.
-  await delay(5)
+  for (const name of ['old.md', 'drafts/inside.md']) file(name)
   const win = openWindow()
   watcher.watch(win, folder)
   await expect.poll(() => reports(win).length).toBe(4)

@@ -258,11 +258,11 @@ describe('the menus follow the caret', () => {
 })
 
 describe('the open folder', () => {
-  const report = (type: string, pathname: string, data?: unknown) => {
+  const report = (type: string, pathname: string) => {
     const name = pathname.split('/').at(-1)
     main.push('ov::update-object-tree', {
       type,
-      change: { pathname, name, isFile: true, isDirectory: false, isMarkdown: true, birthTime: 1, mtimeMs: 1, data },
+      change: { pathname, name, isFile: true, isDirectory: false, isMarkdown: true, birthTime: 1, mtimeMs: 1 },
     })
   }
 
@@ -277,8 +277,8 @@ describe('the open folder', () => {
     expect(useLayoutStore()).toMatchObject({ rightColumn: 'files', showSideBar: true, showTabBar: true })
   })
 
-  test('a new file gets its extension, is never written over another, and opens when it appears', async () => {
-    const { store } = openWindow()
+  test('a new file gets its extension, is never written over another, and opens', async () => {
+    openWindow()
     main.push('ov::open-directory', '/root')
     const project = useProjectStore()
     const createFile = async (name: string, exists: boolean) => {
@@ -294,8 +294,7 @@ describe('the open folder', () => {
       expect.objectContaining({ message: expect.stringContaining('already exists') }),
     )
     expect(await createFile('notes', false)).toEqual([['/root/notes.md', '']])
-    report('add', '/root/notes.md', main.document('/root/notes.md', ''))
-    expect(store.currentFile).toMatchObject({ pathname: '/root/notes.md', isSaved: true })
+    expect(main.messages('ov::open-file')).toEqual([['/root/notes.md', {}]])
   })
 
   test('a copy never takes the place of another file', async () => {

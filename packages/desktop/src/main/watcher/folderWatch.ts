@@ -18,8 +18,6 @@ interface FolderWatchOptions {
   isIgnored(path: string, entry?: Pick<Stats, 'isDirectory'>): boolean
   /** Folders come before what is in them, and go after it. */
   report(event: FolderEvent, path: string, stats?: Stats): void
-  /** Everything that was there at the start has been reported. */
-  ready(): void
   /** A folder that is listed, but whose changes will go unnoticed. */
   failed(error: unknown): void
   noticed?(event: string, path: string): void
@@ -64,11 +62,15 @@ export class FolderWatch {
   private root?: Folder
   private isClosed = false
 
+  /** All that was there at the start has been reported. */
+  readonly ready: Promise<void>
+
   constructor(
     private readonly path: string,
     private readonly options: FolderWatchOptions,
   ) {
-    this.start().catch((error) => options.failed(error))
+    this.ready = this.start()
+    this.ready.then(() => this.poll()).catch((error) => options.failed(error))
   }
 
   close(): void {
@@ -82,18 +84,15 @@ export class FolderWatch {
     this.root = this.createFolder(this.path, [identify(stats)])
     this.options.report('addDir', this.path, stats)
     await this.open(this.root)
-    if (this.isClosed) return
-    this.options.ready()
-    if (this.options.usePolling) await this.poll(this.root)
   }
 
   /** A large tree is looked through less often, so that this never takes more than a small part of the time. */
-  private async poll(root: Folder): Promise<void> {
+  private async poll(): Promise<void> {
     let took = 0
-    while (!this.isClosed) {
+    while (this.root && this.options.usePolling && !this.isClosed) {
       await delay(Math.max(POLLING_INTERVAL, took * 10), undefined, { ref: false })
       const start = performance.now()
-      await this.readAll(root)
+      await this.readAll(this.root)
       took = performance.now() - start
     }
   }

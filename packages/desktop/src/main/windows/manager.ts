@@ -123,9 +123,6 @@ export class WindowManager {
     })
     onMessage('ov::window-tab-closed', (win, path) => openFilesOf(win)?.remove(path))
     onMessage('ov::folder-unfolded', (win, path) => this.watcher.unfold(win, path))
-    onMessage('ov::window-add-file-path', (win, path, oldPath) => {
-      if (oldPath === undefined) openFilesOf(win)?.add(path)
-      else openFilesOf(win)?.moved(oldPath, path)
-    })
+    onMessage('ov::window-add-file-path', (win, path, oldPath) => openFilesOf(win)?.moved(oldPath, path))
   }
 }

@@ -1,7 +1,7 @@
 /** Every event of the page's bus with its payload. */
 import type { SuggestBlockedReason } from 'vorna'
 import type { EditAction, ReviewAction } from '../../../common/channels'
-import type { ExportType, RawDocument, TabCursor } from '../../../common/records'
+import type { ExportType, TabCursor } from '../../../common/records'
 
 /** Shows a tab's document. The sender decides by the fields it gives how the text is taken over. */
 export interface FileChange {
@@ -150,8 +150,6 @@ export type BusEvents = EditActionEvents & {
   'sidebar-focus-search': Nothing
   'SIDEBAR::show-new-input': Nothing
   'SIDEBAR::show-rename-input': Nothing
-  /** A file that the side bar made, and that is to be shown. */
-  'project:file-created': RawDocument
   'project:file-removed': { pathname: string }
   /** A file, or a folder with all that is in it. */
   'project:renamed': { src: string; dest: string }

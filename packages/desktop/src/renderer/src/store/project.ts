@@ -80,7 +80,6 @@ export const useProjectStore = defineStore('project', () => {
   const pendingTreeEvents = shallowRef<WatcherChange[]>([])
   const activeItem = shallowRef<Partial<TreeItem>>({})
   const createCache = ref<{ dirname?: string; type?: EntryType }>({})
-  const newFileNameCache = ref('')
   const renameCache = ref<string | null>(null)
   const clipboard = ref<Clipboard | null>(null)
 
@@ -97,14 +96,8 @@ export const useProjectStore = defineStore('project', () => {
     if (!fileUtils.isChildOfDirectory(tree.pathname, event.change.pathname)) return
     switch (event.type) {
       case 'add': {
-        const { data, ...file } = event.change
-        if (goneMeanwhile?.change.pathname === file.pathname) goneMeanwhile = null
-        addFile(tree, file, ...sorting())
-        if (file.isMarkdown && file.pathname === newFileNameCache.value && data) {
-          newFileNameCache.value = ''
-          ipc.send('ov::window-add-file-path', file.pathname)
-          bus.emit('project:file-created', data)
-        }
+        if (goneMeanwhile?.change.pathname === event.change.pathname) goneMeanwhile = null
+        addFile(tree, event.change, ...sorting())
         break
       }
       case 'unlink':
@@ -262,12 +255,10 @@ export const useProjectStore = defineStore('project', () => {
       return
     }
     try {
-      // The watcher may report the file before the request has ended.
-      if (type === 'file') newFileNameCache.value = pathname
       await create(pathname, type)
       createCache.value = {}
+      if (type === 'file') ipc.send('ov::open-file', pathname, {})
     } catch (error) {
-      if (type === 'file') newFileNameCache.value = ''
       warn(t('sideBar.problems.title'), explain(error, goneMeanwhile ? dirname : pathname))
       if (goneMeanwhile) createCache.value = {}
     }
@@ -299,7 +290,6 @@ export const useProjectStore = defineStore('project', () => {
     pendingTreeEvents,
     activeItem,
     createCache,
-    newFileNameCache,
     renameCache,
     clipboard,
     OPEN_PROJECT,

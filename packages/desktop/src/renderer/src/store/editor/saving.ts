@@ -12,7 +12,7 @@ import { fileUtils, ipc, path } from '../../services/bridge'
 import { notification } from '../../services/notification'
 import { keepExtension } from '../../util/documentName'
 import { sendTextsBeforeSaving } from '../bufferedState'
-import { createDocumentState, getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
+import { getOptionsFromState, nextUntitledName, SAVE_FAILURE, waitsForDecision } from '../tabs'
 import { type AutoSave, projectFolder, requestSave } from './autoSave'
 import type { Edits } from './edits'
 import { isMovedWith } from './followingAddresses'
@@ -222,7 +222,6 @@ export function createSaving(
     RENAME_IF_NEEDED,
     SET_SAVE_STATUS_WHEN_REMOVE,
     listen() {
-      bus.on('project:file-created', (document) => UPDATE_CURRENT_FILE(createDocumentState(document)))
       bus.on('project:file-removed', SET_SAVE_STATUS_WHEN_REMOVE)
       bus.on('project:renamed', RENAME_IF_NEEDED)
       ipc.on('ov::follow-move', (_event, move) => followFile(move))
