@@ -6,6 +6,7 @@
 import { syntaxOf } from '../block/base/formatText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
+import { edited, movedBy } from '../utils/ranges'
 import { formatsIn, widened } from './markPlaces'
 import {
   body,
@@ -93,13 +94,6 @@ function merged(cuts: readonly ICut[]): ICut[] {
   return left
 }
 
-export const without = (text: string, cuts: readonly IRange[]): string =>
-  cuts.reduceRight((left, { start, end }) => left.slice(0, start) + left.slice(end), text)
-
-/** Where a place of the text is once the cuts are made. */
-export const placeWithout = (cuts: readonly IRange[], place: number): number =>
-  cuts.reduce((left, { start, end }) => left - Math.max(Math.min(end, place) - start, 0), place)
-
 /** A word that goes takes one of the blanks along that stood around it, but never the one behind a heading's marker. */
 function withBlanks(text: string, cuts: readonly ICut[]): ICut[] {
   const words = /^#{1,6} /.exec(text)?.[0].length ?? 0
@@ -144,7 +138,7 @@ export function resolveCritic(
     cutsOf(read(text), decision, ({ range }) => range.start === target.range.start),
   )
   const place = keptSide(target, decision)?.range.end ?? target.range.start
-  return { text: without(text, cuts), caret: placeWithout(cuts, place) }
+  return { text: edited(text, cuts), caret: movedBy(cuts, place) }
 }
 
 /** Decides every mark of a scope. */
@@ -154,7 +148,7 @@ export function resolveAllCritics(
   scope: ReviewScope,
   tokens: readonly IInlineToken[],
 ): string {
-  return without(
+  return edited(
     text,
     withBlanks(
       text,

@@ -9,8 +9,8 @@
 
 import type { IPressed } from '../block/base/typedText'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
-import { changeBetween, type IChange } from '../utils/ranges'
-import { cutsOf, placeBefore, placeWithout, resolveAllCritics, without } from './decide'
+import { changeBetween, edited, type IChange, movedBy } from '../utils/ranges'
+import { cutsOf, placeBefore, resolveAllCritics } from './decide'
 import { formatsIn, widened } from './markPlaces'
 import { attributionOf, authorOf, body, isCriticChange, noteOf, span, within } from './marks'
 import type { Reviewed } from './reviewed'
@@ -42,7 +42,7 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
   const { text: old, read, tokens, marks, accepted: given } = reviewed
   const { made } = edit
   const rejected = cutsOf(tokens, 'reject')
-  const original = without(old, rejected)
+  const original = edited(old, rejected)
   const before = resolveAllCritics(old, 'reject', 'all', tokens)
   const tag = `{>>${initials}<<}`
 
@@ -50,7 +50,7 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
     const marked = read(text)
     const cuts = cutsOf(marked, 'accept')
     const isSound =
-      without(text, cuts) === made.text &&
+      edited(text, cuts) === made.text &&
       resolveAllCritics(text, 'reject', 'all', marked) === before &&
       formatsIn(marked) === formatsIn(tokens) &&
       isFoundInOrder(text, marked)
@@ -67,8 +67,8 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
     const isBefore = (mark: ICriticToken) => span(mark).end <= start
     const isUpToHere = (mark: ICriticToken) => mark.range.start < end + growth
     return [isBefore, isUpToHere].every((isMeant) => {
-      const left = without(text, cutsOf(marked, 'accept', isMeant))
-      return without(left, cutsOf(read(left), 'accept')) === made.text
+      const left = edited(text, cutsOf(marked, 'accept', isMeant))
+      return edited(left, cutsOf(read(left), 'accept')) === made.text
     })
   }
 
@@ -93,7 +93,7 @@ export function record(reviewed: Reviewed, edit: IMadeEdit, { initials, directio
     const isWhole =
       made.text.length >= head.length + tail.length && made.text.startsWith(head) && made.text.endsWith(tail)
     if (!isWhole || !held.every((mark) => isOwnChange(mark, initials))) return
-    const was = original.slice(placeWithout(rejected, start), placeWithout(rejected, end))
+    const was = original.slice(movedBy(rejected, start), movedBy(rejected, end))
     const is = made.text.slice(head.length, made.text.length - tail.length)
     const notes = held.filter((mark) => noteOf(mark).note).map((mark) => attributionOf(mark)?.raw ?? '')
     if (notes.length > 1) return

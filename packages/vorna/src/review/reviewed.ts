@@ -2,7 +2,8 @@
 import type { IReadText } from '../block/base/textPieces'
 import { type ISeenText, seenIn } from '../selection/seenText'
 import type { ICriticToken, IInlineToken, IRange } from '../types'
-import { cutsOf, placeBefore, placeWithout, without } from './decide'
+import { edited, movedBy } from '../utils/ranges'
+import { cutsOf, placeBefore } from './decide'
 import { collectCritics, isAttribution } from './marks'
 
 export class Reviewed {
@@ -20,11 +21,11 @@ export class Reviewed {
     this.tokens = read(text)
     this.marks = collectCritics(this.tokens).filter((mark) => !isAttribution(mark))
     this._cuts = cutsOf(this.tokens, 'accept')
-    this.accepted = without(text, this._cuts)
+    this.accepted = edited(text, this._cuts)
   }
 
   toAccepted(place: number): number {
-    return placeWithout(this._cuts, place)
+    return movedBy(this._cuts, place)
   }
 
   /** Without the marks that touch a part; of a place, with all that are there. */
@@ -35,7 +36,7 @@ export class Reviewed {
 
   rejecting(marks: readonly ICriticToken[]): Reviewed {
     const isMeant = ({ range }: ICriticToken) => marks.some((mark) => mark.range.start === range.start)
-    return new Reviewed(without(this.text, cutsOf(this.tokens, 'reject', isMeant)), this.read)
+    return new Reviewed(edited(this.text, cutsOf(this.tokens, 'reject', isMeant)), this.read)
   }
 
   /** What is seen of it by whoever reads past the marks. */

@@ -2,7 +2,8 @@ import { afterEach, expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { mount, pageOf, type TestEditor, unmountAll } from '../../test/support/editor'
 import { Format } from '../block/base/format'
-import { cutsOf, placeBefore, without } from './decide'
+import { edited } from '../utils/ranges'
+import { cutsOf, placeBefore } from './decide'
 
 afterEach(unmountAll)
 
@@ -39,7 +40,7 @@ function textsOf(editor: TestEditor): Format[] {
 }
 
 const acceptedCuts = (content: Format) => cutsOf(content.inlineRenderer.tokensOf(content), 'accept')
-const accepted = (content: Format) => without(content.text, acceptedCuts(content))
+const accepted = (content: Format) => edited(content.text, acceptedCuts(content))
 
 /** A word that goes takes one of the blanks around it along, and a table is as wide as its cells. */
 const withoutBlanks = (text: string) =>

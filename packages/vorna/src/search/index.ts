@@ -11,7 +11,7 @@ import {
   SelectionCaretType,
   SelectionDirection,
 } from '../types'
-import { edited, type ITextEdit, sameEnds } from '../utils/ranges'
+import { editBetween, edited, type ITextEdit, movedBy, sameEnds } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { type HiddenKind, hiddenKind, hiddenParts, tokensIn } from './hidden'
 import { possibleLabels, renameNotes } from './labels'
@@ -31,6 +31,7 @@ export interface IReplaceOptions extends Partial<ISearchOptions> {
 }
 
 interface IEdit extends ITextEdit {
+  text: string
   /** All of the match shows, and syntax stands in or beside it: the text is to read as what is shown then. */
   isBesideSyntax: boolean
 }
@@ -98,7 +99,7 @@ export class Search {
     const active = this.matches[this.index]
     if (!active) return true
     const { edits } = this._plan(options.isSingle === false ? this.matches : [active], replacement, true)
-    return reader.read(Array.from(edits, ([content, all]) => textWith(content, all)))
+    return reader.read(Array.from(edits, ([content, all]) => stepsOf(content, all).reduce(edited, content.text)))
   }
 
   /** What is being read is told to take too long. */
@@ -307,15 +308,10 @@ export class Search {
     for (const [content, all] of edits) {
       const { text } = content
       let caret = selection.focusBlock === content ? selection.focus?.offset : undefined
-      const [plain, others] = parted(all)
       const startsLine = all.some(({ start }) => start === 0 || text[start - 1] === '\n')
-      content.edit(plain)
-      if (caret !== undefined) caret = movedBy(plain, caret)
-      for (const edit of others) {
-        const { length } = content.text
-        content.text = content.changed(edit, content.read(edit.text), { isWritten: true }).text
-        if (caret !== undefined && edit.start < caret)
-          caret = Math.max(edit.start, caret + content.text.length - length)
+      for (const step of stepsOf(content, all)) {
+        content.edit(step)
+        if (caret !== undefined) caret = movedBy(step, caret)
       }
       if (content.isDrawn) content.refresh()
       if (caret !== undefined) selection.keepPlace(content, caret)
@@ -352,26 +348,18 @@ const isBesideSyntax = (content: Content, { start, end }: IRange): boolean =>
   content instanceof Format &&
   tokensAround(content.inlineRenderer.tokensOf(content), start, end).some(({ type }) => type !== 'text')
 
-/** Those among words, and the others as they lie behind them, the last one first. */
-function parted(edits: readonly IEdit[]): [plain: IEdit[], others: IEdit[]] {
+/** How a text changes: at once among words, and then once for each place beside syntax, the last one first. */
+function stepsOf(content: Content, edits: readonly IEdit[]): ITextEdit[][] {
   const plain = edits.filter((edit) => !edit.isBesideSyntax)
+  let text = edited(content.text, plain)
   const others = edits.filter((edit) => edit.isBesideSyntax).toReversed()
-  return [plain, others.map((edit) => ({ ...edit, start: movedBy(plain, edit.start), end: movedBy(plain, edit.end) }))]
-}
-
-function textWith(content: Content, edits: readonly IEdit[]): string {
-  const [plain, others] = parted(edits)
-  return others.reduce(
-    (text, edit) => content.changed(edit, content.read(edit.text), { isWritten: true, text }).text,
-    edited(content.text, plain),
-  )
-}
-
-/** Where a caret stays with its words. */
-function movedBy(edits: readonly IEdit[], caret: number): number {
-  const place = edits.find(({ start, end }) => start < caret && caret < end)?.end ?? caret
-  const before = edits.filter(({ end }) => end <= place)
-  return before.reduce((offset, { start, end, text }) => offset + text.length - (end - start), place)
+  const steps = others.map((edit) => {
+    const range = { start: movedBy(plain, edit.start), end: movedBy(plain, edit.end) }
+    const before = text
+    text = content.changed(range, content.read(edit.text), { isWritten: true, text }).text
+    return [editBetween(before, text)]
+  })
+  return [plain, ...steps]
 }
 
 function* textsIn(states: readonly IBlockState[]): Generator<string> {

@@ -28,20 +28,36 @@ export function sameEnds<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: 
   return { start, end }
 }
 
-/** A text in the place of a range. */
+/** A text in the place of a range; nothing where it is only cut. */
 export interface ITextEdit extends IRange {
-  text: string
+  text?: string
 }
 
 /** The edits are in the order of the text. */
 export function edited(text: string, edits: readonly ITextEdit[]): string {
   let result = ''
   let from = 0
-  for (const { start, end, text: put } of edits) {
+  for (const { start, end, text: put = '' } of edits) {
     result += text.slice(from, start) + put
     from = end
   }
   return result + text.slice(from)
+}
+
+/** Where a place of the text is after the edits. One in a range that was replaced is behind the new text. */
+export function movedBy(edits: readonly ITextEdit[], place: number): number {
+  let moved = place
+  for (const { start, end, text = '' } of edits) {
+    if (start >= place && end > place) break
+    moved += text.length - (end - start) + Math.max(0, end - place)
+  }
+  return moved
+}
+
+/** The edit that makes one text of another. */
+export function editBetween(before: string, after: string): ITextEdit {
+  const { start, end, growth } = changeBetween(before, after)
+  return { start, end, text: after.slice(start, end + growth) }
 }
 
 /** What has changed in a text: a place in the old one, and by how much the rest has moved. */

@@ -104,7 +104,7 @@ export abstract class Content extends TreeNode {
   edit(edits: readonly ITextEdit[]) {
     const { text: old } = this
     const text = edited(old, edits)
-    const pieces = edits.flatMap(({ start, end, text: put }, index): Diff[] => [
+    const pieces = edits.flatMap(({ start, end, text: put = '' }, index): Diff[] => [
       [0, old.slice(edits[index - 1]?.end, start)],
       [-1, old.slice(start, end)],
       [1, put],

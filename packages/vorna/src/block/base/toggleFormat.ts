@@ -3,6 +3,7 @@ import { once } from 'es-toolkit'
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
 import { isCriticComment } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
+import { edited, movedBy } from '../../utils/ranges'
 import { reformat } from './changeText'
 import { commandOf, formatsInRange, isCommand, syntaxOf, tokensAround } from './formatText'
 import { type IReadText, type ITextFormat, type ITextPiece, isWhole, newFormat, piecesOf } from './textPieces'
@@ -22,10 +23,7 @@ export interface IToggled extends ISelectedText {
 /** Without the ranges. An offset inside one of them moves to where it stood. */
 function cut({ text, start, end }: ISelectedText, ranges: readonly IRange[]): ISelectedText {
   const sorted = ranges.toSorted((a, b) => a.start - b.start)
-  const map = (offset: number) =>
-    sorted.reduce((mapped, range) => mapped - Math.max(0, Math.min(offset, range.end) - range.start), offset)
-  const kept = sorted.map((range, index) => text.slice(sorted[index - 1]?.end ?? 0, range.start))
-  return { text: kept.join('') + text.slice(sorted.at(-1)?.end ?? 0), start: map(start), end: map(end) }
+  return { text: edited(text, sorted), start: movedBy(sorted, start), end: movedBy(sorted, end) }
 }
 
 function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
