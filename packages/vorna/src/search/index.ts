@@ -289,7 +289,8 @@ export class Search {
           start: match.start,
           end: match.end,
           text: texts.get(match) ?? match.match,
-          isBesideSyntax: inside.length > 0 && kinds.get(match) === null && isBesideSyntax(content, match),
+          isBesideSyntax:
+            inside.length > 0 && kinds.get(match) === null && isBesideSyntax(content, match, texts.get(match)),
         }))
         .filter(({ start, end, text }) => text !== content.text.slice(start, end))
       const rest = takeLabels(inside, edits, plan)
@@ -344,9 +345,15 @@ function takeLabels(tokens: readonly IInlineToken[], edits: readonly IEdit[], pl
   return rest
 }
 
-const isBesideSyntax = (content: Content, { start, end }: IRange): boolean =>
-  content instanceof Format &&
-  tokensAround(content.inlineRenderer.tokensOf(content), start, end).some(({ type }) => type !== 'text')
+const WORDS = /^(?! )[\p{L}\p{M} ]+(?<! )$/u
+
+/** Words in the place of words leave all syntax as it is, but for a link that names a definition by them. */
+function isBesideSyntax(content: Content, { start, end, match }: ISearchMatch, text = match): boolean {
+  if (!(content instanceof Format)) return false
+  const areWords = WORDS.test(match) && WORDS.test(text)
+  const beside = tokensAround(content.inlineRenderer.tokensOf(content), start, end)
+  return beside.some(({ type }) => (areWords ? type === 'reference_link' : type !== 'text'))
+}
 
 /** How a text changes: at once among words, and then once for each place beside syntax, the last one first. */
 function stepsOf(content: Content, edits: readonly IEdit[]): ITextEdit[][] {

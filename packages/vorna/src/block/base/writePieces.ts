@@ -1,4 +1,5 @@
 /** Writes pieces so that they read as what is then shown. */
+import { partition } from 'es-toolkit'
 
 import { lastCodePointChar } from '../../inlineRenderer/emphasisRuns'
 import type { IRange } from '../../types'
@@ -52,10 +53,10 @@ export function writeChange(change: IChange, read: IReadText['read']): IChangedT
         isFlanking(written.text, mark) && (isOpen(mark) || isOpen(other) || isApart(written.text, mark, other))
       return touched.has(mark.format) && hasOtherForm(mark.format) && !isRead
     })
-    // What stands beside the change stays as its writer has it, if the new words can give way.
-    const next = idle.find(({ format }) => !given.has(format)) ?? idle[0]
-    if (next) {
-      next.format.form++
+    if (idle.length > 0) {
+      // What stands beside the change stays as its writer has it, if the new words can give way.
+      const [own, others] = partition(idle, ({ format }) => !given.has(format))
+      for (const format of apart(written.marks, [...own, ...others])) format.form++
       continue
     }
     const text = head + written.text + tail
@@ -65,6 +66,23 @@ export function writeChange(change: IChange, read: IReadText['read']): IChangedT
     if (!mended) return { text, ...moved(written, head.length), inner: moved(written.inner, head.length) }
     pieces = mended
   }
+}
+
+/** Markers that touch are read together: once one of them is another, the others may do as they are. */
+function apart(marks: readonly IWrittenMark[], idle: readonly IWrittenMark[]): ITextFormat[] {
+  const rows = new Map<ITextFormat, number[]>()
+  let row = 0
+  for (const [index, { format, start }] of marks.entries()) {
+    if (marks[index - 1]?.end !== start) row++
+    rows.set(format, [...(rows.get(format) ?? []), row])
+  }
+  const changed = new Set<number>()
+  return idle.flatMap(({ format }) => {
+    const own = rows.get(format) ?? []
+    if (own.some((each) => changed.has(each))) return []
+    for (const each of own) changed.add(each)
+    return [format]
+  })
 }
 
 const moved = ({ start, end }: IRange, by: number): IRange => ({ start: start + by, end: end + by })
