@@ -1,7 +1,7 @@
 /** Runs programs of the system. Arguments always go as a list: no shell ever reads them. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { isProgram } from './browsers.mjs'
 
 export interface Outcome {
   /** Null when the program could not be started, was ended by a signal or is still running. */
@@ -41,12 +41,7 @@ export function findProgram(name: string): string | null {
   for (const folder of platform === 'win32' ? [...systemFolders(), ...folders] : folders)
     for (const ending of endings) {
       const path = join(folder, name + ending)
-      try {
-        accessSync(path, constants.X_OK)
-        if (statSync(path).isFile()) return path
-      } catch {
-        // Not in this folder.
-      }
+      if (isProgram(path)) return path
     }
   return null
 }

@@ -127,6 +127,16 @@ export function canBePressed(accelerator: string, platform = PLATFORM): boolean 
   }
 }
 
+/** Whether both name the same keys, in any order, case and spelling of the modifiers. */
+export function isEqualAccelerator(a: string, b: string, platform = PLATFORM): boolean {
+  try {
+    return areEqual(toKeyEvent(a, platform), toKeyEvent(b, platform))
+  } catch {
+    // What names no keys is like nothing.
+    return false
+  }
+}
+
 export function areEqual(a: KeyEvent, b: KeyEvent): boolean {
   const isSame = (flag: Modifier['flag']) => Boolean(a[flag]) === Boolean(b[flag])
   return (

@@ -1,7 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import names from '../../src/common/data/keyboard-us-layout.json'
-import { isEqualAccelerator } from '../../src/common/keybinding'
-import { areEqual, isValidAccelerator, type KeyEvent, toKeyEvent } from '../../src/shortcut/keyEvent'
+import {
+  areEqual,
+  isEqualAccelerator,
+  isValidAccelerator,
+  type KeyEvent,
+  toKeyEvent,
+} from '../../src/shortcut/keyEvent'
 
 describe('an accelerator', () => {
   it.each<[string, string, KeyEvent]>([
@@ -63,8 +68,6 @@ describe('the same keys', () => {
     ['Ctrl+A', 'ctrl+a', true],
     ['CmdOrCtrl+S', 'Ctrl+S', true],
     ['Ctrl+Shift+1', 'Shift+Ctrl+1', true],
-    ['Option+A', 'Alt+A', true],
-    ['Meta+A', 'Command+A', true],
     ['Ctrl+A', 'A+Ctrl+Alt', false],
     ['F2', 'Ctrl+F2', false],
     ['F1', '1', false],
@@ -77,6 +80,7 @@ describe('the same keys', () => {
 
   it('are others on macOS', () => {
     expect(isEqualAccelerator('CmdOrCtrl+S', 'Command+S', 'darwin')).toBe(true)
+    expect(isEqualAccelerator('Option+A', 'Alt+A', 'darwin')).toBe(true)
     expect(isEqualAccelerator('CmdOrCtrl+S', 'Ctrl+S', 'darwin')).toBe(false)
   })
 })

@@ -7,8 +7,14 @@ import { join } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import { defaultKeys, isCommand } from '../../common/commands'
-import { isEqualAccelerator } from '../../common/keybinding'
-import { canBePressed, type KeyInput, type Shortcut, setKeyboardLayout, setShortcuts } from '../../shortcut'
+import {
+  canBePressed,
+  isEqualAccelerator,
+  type KeyInput,
+  type Shortcut,
+  setKeyboardLayout,
+  setShortcuts,
+} from '../../shortcut'
 import { runCommand } from '../commands'
 import { flags } from '../environment'
 import { isFile2 } from '../filesystem'

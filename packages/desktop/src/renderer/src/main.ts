@@ -3,7 +3,6 @@ import { createApp } from 'vue'
 import { getThemeBackgroundColor } from '../../common/theme'
 import { DEFAULT_STYLE } from './config'
 import { i18n } from './i18n'
-import { notification } from './services/notification'
 import { bootstrapRenderer } from './services/startup'
 import './styles/index.css'
 import { loadDocumentFonts } from './themes/documentFonts'
@@ -30,5 +29,5 @@ const view = loadView()
 // No window begins in other colours.
 themed.finally(async () => {
   const { default: View } = await view
-  createApp(View).use(createPinia()).use(i18n).provide(notification.name, notification).mount('#app')
+  createApp(View).use(createPinia()).use(i18n).mount('#app')
 })

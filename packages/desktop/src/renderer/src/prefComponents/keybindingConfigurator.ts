@@ -1,5 +1,5 @@
 /** The shortcuts as the user edits them. They come into use when they are saved. */
-import { isEqualAccelerator } from '../../../common/keybinding'
+import { isEqualAccelerator } from '../../../shortcut'
 import { getCommandDescriptionById } from '../commands/labels'
 import { ipc, isMac } from '../services/bridge'
 

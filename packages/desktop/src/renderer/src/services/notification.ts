@@ -77,7 +77,6 @@ export function restack(): void {
 }
 
 class Notification {
-  readonly name = 'notify'
   /** Toasts on screen by id. */
   readonly noticeCache: Record<string, { remove(): void; text: string; topic?: string }> = {}
 
