@@ -2,6 +2,7 @@ import './fakeBridge'
 import { describe, expect, test } from 'vitest'
 import { wordCount } from 'vorna/utils'
 import type { WatcherFileEntry } from '../../src/common/records'
+import { listHeadings } from '../../src/renderer/src/components/sideBar/headingRows'
 import { locateMatch } from '../../src/renderer/src/components/sideBar/openMatch'
 import {
   addDirectory,
@@ -13,7 +14,6 @@ import {
   unlinkDirectory,
   updateFileMtime,
 } from '../../src/renderer/src/util/projectTree'
-import { deriveKeyedToc, type KeyedNode, listToTree, type Node } from '../../src/renderer/src/util/tocTree'
 import { adjustTrailingNewlines } from '../../src/renderer/src/util/trailingNewlines'
 
 test.for([
@@ -41,12 +41,58 @@ describe('trailing newlines', () => {
   })
 })
 
-test('headings nest by level, and skipped levels directly', () => {
-  const outline = (nodes: readonly Node[]): unknown[] => nodes.map(({ lvl, children }) => [lvl, ...outline(children)])
-  const tree = (...levels: number[]) =>
-    outline(listToTree(levels.map((lvl) => ({ lvl, content: '', slug: '', githubSlug: '' }))))
-  expect(tree(1, 2, 3, 2, 1)).toEqual([[1, [2, [3]], [2]], [1]])
-  expect(tree(2, 1, 3)).toEqual([[2], [1, [3]]])
+describe('the rows of headings', () => {
+  const rowsOf = (headings: Array<[lvl: number, githubSlug?: string]>, collapsed: string[] = []) =>
+    listHeadings(
+      headings.map(([lvl, githubSlug = 'x'], index) => ({ lvl, githubSlug, content: `${index}`, slug: `${index}` })),
+      new Set(collapsed),
+    )
+
+  test.for([
+    [
+      [1, 2, 3, 2, 1],
+      ['1 1/2', '2 1/2', '3 1/1', '2 2/2', '1 2/2'],
+    ],
+    [
+      [2, 1, 3, 2],
+      ['1 1/2', '1 2/2', '2 1/2', '2 2/2'],
+    ],
+    [
+      [1, 4, 1, 4, 4],
+      ['1 1/2', '2 1/1', '1 2/2', '2 1/2', '2 2/2'],
+    ],
+  ] as const)('levels %j nest, and skipped ones directly', ([levels, expected]) => {
+    const rows = rowsOf(levels.map((level) => [level]))
+    expect(rows.map(({ level, place, siblings }) => `${level} ${place}/${siblings}`)).toEqual(expected)
+  })
+
+  test('what is folded hides all that it holds', () => {
+    const headings: Parameters<typeof rowsOf>[0] = [
+      [1, 'a'],
+      [2, 'b'],
+      [3, 'c'],
+      [2, 'd'],
+      [1, 'e'],
+    ]
+    const shown = (...collapsed: string[]) => rowsOf(headings, collapsed).map(({ key }) => key)
+    expect([shown(), shown('b'), shown('a', 'b'), shown('e')]).toEqual([
+      ['a', 'b', 'c', 'd', 'e'],
+      ['a', 'b', 'd', 'e'],
+      ['a', 'e'],
+      ['a', 'b', 'c', 'd', 'e'],
+    ])
+    expect(rowsOf(headings, ['a']).map(({ isExpanded }) => isExpanded)).toEqual([false, undefined])
+  })
+
+  test('every heading has a key of its own, which an edit elsewhere leaves as it is', () => {
+    const keys = (slugs: string[]) => rowsOf(slugs.map((slug) => [1, slug])).map(({ key }) => key)
+    expect(keys(['intro', 'intro', 'end', '', ''])).toEqual(['intro', 'intro-1', 'end', 'heading', 'heading-1'])
+    for (const slugs of [
+      ['intro', 'intro', 'intro-1', 'intro'],
+      ['intro-1', 'intro', 'intro', 'intro-1'],
+    ])
+      expect(new Set(keys(slugs)).size).toBe(4)
+  })
 })
 
 describe('the project tree', () => {
@@ -102,25 +148,6 @@ describe('the project tree', () => {
     expect(tree.folders.map(({ name }) => name)).toEqual(['a'])
     expect(() => addDirectory(tree, { pathname: 'relative' })).toThrow('Invalid path!')
   })
-})
-
-test('every heading has a key of its own, which an edit elsewhere leaves as it is', () => {
-  const keys = (slugs: string[]) => {
-    const entries = slugs.map((githubSlug, index) => ({
-      lvl: 1 + (index % 2),
-      content: 'x',
-      slug: `${index}`,
-      githubSlug,
-    }))
-    const flat = (nodes: KeyedNode[]): string[] => nodes.flatMap(({ key, children }) => [key, ...flat(children)])
-    return flat(deriveKeyedToc(listToTree(entries)))
-  }
-  expect(keys(['intro', 'intro', 'end', '', ''])).toEqual(['intro', 'intro-1', 'end', 'heading', 'heading-1'])
-  for (const slugs of [
-    ['intro', 'intro', 'intro-1', 'intro'],
-    ['intro-1', 'intro', 'intro', 'intro-1'],
-  ])
-    expect(new Set(keys(slugs)).size).toBe(4)
 })
 
 describe('a match that was found on the disk', () => {

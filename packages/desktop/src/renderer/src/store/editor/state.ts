@@ -7,7 +7,6 @@ import type { OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { windowId } from '../../services/environment'
-import { listToTree, type Node } from '../../util/tocTree'
 
 export type EditorState = ReturnType<typeof createEditorState>
 
@@ -16,7 +15,6 @@ export function createEditorState() {
   const currentFile = shallowRef<OpenDocument | null>(null)
   const tabs = shallowRef<OpenDocument[]>([])
   const listToc = shallowRef<ITocEntry[]>([])
-  const toc = shallowRef<Node[]>([])
   /** Where a link leads that somebody has followed. The view goes there as soon as it has read the document. */
   const soughtPlace = shallowRef<{ tab: string; anchor: string } | null>(null)
 
@@ -37,9 +35,8 @@ export function createEditorState() {
     (lineEnding) => lineEnding && ipc.send('ov::update-line-ending-menu', windowId(), lineEnding),
   )
 
-  function UPDATE_TOC(list?: ITocEntry[] | null): void {
-    listToc.value = list ?? []
-    toc.value = listToTree(listToc.value)
+  function UPDATE_TOC(list: ITocEntry[]): void {
+    listToc.value = list
   }
 
   function goToAnchor(anchor: string): void {
@@ -87,7 +84,6 @@ export function createEditorState() {
     currentFile,
     tabs,
     listToc,
-    toc,
     soughtPlace,
     goToAnchor,
     findTab,
