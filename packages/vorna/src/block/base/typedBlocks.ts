@@ -111,12 +111,14 @@ export function convertTypedText(content: Format) {
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
     place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
   }
-  const list = blanks > 0 ? place.content.parent?.parent?.parent : null
-  if (block && list) {
-    typedColumns.set(list, blanks)
+  const isMoved = blanks > 0 && place.content === content
+  // A fence stays a paragraph until its line ends.
+  const typed = blanks > 0 && !isMoved ? place.content.parent?.parent?.parent : block
+  if (block && typed && blanks > 0) {
+    typedColumns.set(typed, blanks)
     tightenAfter(block)
   }
-  if (!cursor || place.content === content) return
+  if (!cursor || (place.content === content && !isMoved)) return
   place.content.setCursor(place.start, place.end, true)
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
 }
@@ -145,7 +147,12 @@ function takeRepeatedMarker(content: Format, caret: number): boolean {
   if (mark && item?.is('task-list-item')) checkboxOf(item)?.update(mark !== ' ', 'user')
   // The box comes behind the bullet, and that behind the mark of the quote.
   content.isContinued = isListItem(item) && (typed === '> ' || (isTask && !mark))
-  content.write(content.text.slice(caret), 0)
+  // The second mark of ">>" begins another quote.
+  const taken = typed.startsWith('>>') ? 1 : caret
+  content.write(content.text.slice(taken), caret - taken)
+  // With the same mark typed once more, nothing would be left of the step.
+  content.vorna.flush()
+  content.vorna.editor.history.cutoff()
   return true
 }
 
@@ -165,7 +172,7 @@ function takeNumber({ parent: block, text, vorna }: Format, typed: string): bool
 
 function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   const container = block?.parent
-  if (container?.is('block-quote')) return typed === '> '
+  if (container?.is('block-quote')) return /^>(?: |>.)$/.test(typed)
   const list = container?.parent
   if (!block?.isFirstChild() || !isList(list)) return false
   if (typed === '> ') return list.parent?.is('block-quote') ?? false
@@ -173,12 +180,14 @@ function repeatsMarker({ parent: block }: Format, typed: string): boolean {
   return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
 }
 
-/** The columns in which people have begun the items of a list that they typed with its blanks. */
-const typedColumns = new WeakMap<TreeNode, number>()
+/** The columns in which people have begun the items of a list, or the code in one, that they typed with its blanks. */
+export const typedColumns = new WeakMap<TreeNode, number>()
 
-/** Blanks before the marker of a new item are no code. */
+/** Blanks before the marker of a new item are no code, and which quote a mark means is seen behind the last one. */
 const awaitsMarker = ({ text, parent: block }: Format) =>
-  /^ {2,}(?:[*+-]|\d{1,9}[.)]?)?$/.test(text) && isListItem(block?.parent) && !block.parent.isFirstChild()
+  isListItem(block?.parent)
+    ? /^ {2,}(?:[*+-]|\d{1,9}[.)]?|`{1,2})?$/.test(text) && !block.parent.isFirstChild()
+    : text === '>>' && block?.parent?.is('block-quote')
 
 /** The width of what stands before an item's words. */
 function markerWidth(item: Parent): number {
@@ -191,7 +200,8 @@ function markerWidth(item: Parent): number {
  * many they were.
  */
 function moveByBlanks(content: Format, caret: number): number {
-  const [typed, { length: blanks } = ''] = /^( *)(?:[*+-]|\d{1,9}[.)]) $/.exec(content.text.slice(0, caret)) ?? []
+  const [typed, { length: blanks } = ''] =
+    /^( *)(?:[*+-] |\d{1,9}[.)] |(?<= )```)$/.exec(content.text.slice(0, caret)) ?? []
   const item = content.parent?.parent
   if (!typed || !content.parent?.isFirstChild() || !isListItem(item)) return 0
   if (blanks === 0 && !typedColumns.has(item.parent!)) return 0
@@ -202,22 +212,23 @@ function moveByBlanks(content: Format, caret: number): number {
   const columns = items.map((each) => {
     const start = typedColumns.get(each.parent!) ?? column
     column = start + markerWidth(each)
-    return start
+    return { start, words: column }
   })
   const text = content.text.slice(blanks)
-  if (blanks >= column) {
-    // As one more block of the item above, its marker begins a list there. Words of a task it would be no marker for.
-    content.text = ''
-    if (!item.isFirstChild()) liftItem(item)
-    content.text = text
-    return blanks
-  }
-  content.text = text
-  const level = columns.findLastIndex((start) => start <= blanks)
-  for (let left = items.length - 1 - level; left > 0; left--) {
-    const inner: TreeNode | null | undefined = content.parent?.parent
+  // Code is no item of its own.
+  const isFence = typed.endsWith('`')
+  const level = columns.findLastIndex(({ start, words }) => (isFence ? words : start) <= blanks)
+  const itemOf = () => content.parent?.parent
+  // Words of a task it would be no marker for.
+  content.text = ''
+  for (let left = items.length - 1 - Math.max(level, 0); left > 0; left--) {
+    const inner = itemOf()
     if (isListItem(inner)) unindentItem(inner)
   }
+  const inner = itemOf()
+  // As one more block of the item above, its marker begins a list there.
+  if ((isFence || blanks >= column) && isListItem(inner) && inner.prev) liftItem(inner)
+  content.text = text
   return blanks
 }
 
@@ -435,6 +446,8 @@ function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | nul
     meta: list.meta,
     children: [{ name: 'task-list-item', meta: { checked: mark !== ' ' }, children }],
   })
+  const column = typedColumns.get(list)
+  if (column !== undefined) typedColumns.set(taskList, column)
   replaceOutside(item, taskList)
   const target = taskList.firstContentInDescendant()
   joinNeighborLists(taskList)

@@ -15,9 +15,11 @@ import type {
 import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
+import { placeCursorIn } from '../base/breakText'
 import { Content, type IRenderCursor } from '../base/content'
-import { loosenAround } from '../base/lists'
+import { isListItem, loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
+import { typedColumns } from '../base/typedBlocks'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
@@ -28,8 +30,10 @@ import {
   type IEditedCode,
   indentLines,
   indentStep,
+  withoutBlanks,
   withoutClosingLine,
 } from './codeText'
+import { createItemLike } from './listItems'
 
 const debug = namespace('codeblock:')
 
@@ -256,14 +260,16 @@ export class CodeBlockContent extends Content {
     }
     const { outContainer: block } = this
     const hasFences = !block?.is('code-block') || block.meta.type === 'fenced'
+    const column = (block && typedColumns.get(block)) ?? 0
+    const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
+    const behind = this.text.slice(cursor.end.offset)
     const source =
       cursor.isCollapsed && block && hasFences
-        ? withoutClosingLine(this.text, cursor.start.offset, block.blockName)
+        ? withoutClosingLine(typed + behind, typed.length, block.blockName)
         : null
-    if (block && source !== null) return this.#leave(block, source)
-    const { start, end } = cursor
-    const left = this.text.slice(0, start.offset) + this.text.slice(this.#endOfLine(end.offset))
-    this.#edit(breakLine(left, start.offset, this.tab), 'insertText', '\n')
+    if (block && source !== null) return this.#leave(block, source, column > 0)
+    const left = typed + this.text.slice(this.#endOfLine(cursor.end.offset))
+    this.#edit(breakLine(left, typed.length, this.tab), 'insertText', '\n')
   }
 
   /** Behind the quotation marks that were put in and nobody came to: a string, or what was none, ends with its line. */
@@ -274,14 +280,18 @@ export class CodeBlockContent extends Content {
     return offset
   }
 
-  #leave(block: Parent, source: string) {
+  #leave(block: Parent, source: string, isTypedInItem: boolean) {
     this.markInput('insertParagraph', '\n')
     this.text = source
     this.update()
-    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
-    block.parent?.insertAfter(paragraph, block)
-    loosenAround(paragraph)
-    paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
+    const item = block.parent
+    const paragraph = { name: 'paragraph', text: '' } as const
+    const isItem = isTypedInItem && isListItem(item)
+    const next = isItem ? createItemLike(item, [paragraph]) : createBlock(this.vorna, paragraph)
+    const above = isItem ? item : block
+    above.parent?.insertAfter(next, above)
+    loosenAround(next)
+    placeCursorIn(next)
   }
 
   protected override get tab(): string {

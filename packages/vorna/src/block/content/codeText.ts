@@ -68,6 +68,12 @@ export function closeLines(text: string, offset: number, pairs: readonly ITypedP
   return { text: head + text.slice(partner), start: head.length + 1, end: head.length + 1 }
 }
 
+/** A text whose last line has lost up to so many blanks at its start. */
+export function withoutBlanks(text: string, count: number): string {
+  const start = lineStart(text, text.length)
+  return text.slice(0, start) + text.slice(start).replace(new RegExp(`^ {0,${count}}`), '')
+}
+
 export const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
 const CLOSING_DOLLARS = /^\s*\$\$\s*$/
 const CLOSING_LINES: Readonly<Record<string, RegExp>> = {

@@ -3,6 +3,7 @@ import { joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApa
 import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
+import { typedColumns } from '../base/typedBlocks'
 import { createBlock } from '../registry'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
@@ -69,6 +70,8 @@ export class ParagraphContent extends Format {
     event.stopPropagation()
     const { state, rest, caret } = openBlock(opener.conversion, opener.text)
     const block = createBlock(this.vorna, state)
+    const column = typedColumns.get(paragraph)
+    if (column !== undefined) typedColumns.set(block, column)
     if (opener.start > 0) {
       this.text = text.slice(0, opener.start - 1)
       this.update()
