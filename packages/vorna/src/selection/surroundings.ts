@@ -1,6 +1,7 @@
 /** What hosts are told about the place of a selection: the formats and the blocks around it, by which their menus go. */
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
+import { commandOf } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { isBlockName, KINDS } from '../block/kinds'
@@ -9,8 +10,18 @@ import type { IInlineToken } from '../types'
 
 const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
 
-export const formatsAround = (block: Content): IInlineToken[] =>
-  offersFormats(block) ? block.getFormatsInRange().formats : []
+/** Those that hold the selection, each of them or together: the command for them takes them off. */
+export function formatsAround(block: Content): IInlineToken[] {
+  const cursor = offersFormats(block) ? block.getCursor() : null
+  if (!cursor || !offersFormats(block)) return []
+  const { formats, neighbors } = block.getFormatsInRange(cursor)
+  const [start, end] = [cursor.start.offset, cursor.end.offset]
+  if (start === end) return formats
+  const isInside = ({ range }: IInlineToken) => range.start < end && start < range.end
+  return neighbors.filter(
+    (token) => formats.includes(token) || (isInside(token) && block.hasFormat({ start, end }, commandOf(token))),
+  )
+}
 
 const LIST_TYPES: Readonly<Record<string, 'bullet' | 'order' | 'task'>> = {
   'bullet-list': 'bullet',

@@ -1,7 +1,8 @@
 import { Bold, Code, Eraser, Highlighter, Image, Italic, Link, Sigma, Strikethrough, Underline } from 'lucide'
 import type { Content } from '../block/base/content'
-import { Format } from '../block/base/format'
+import { commandOf } from '../block/base/formatText'
 import { isOsx } from '../config'
+import { formatsAround } from '../selection/surroundings'
 import type { IInlineToken } from '../types'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
@@ -25,7 +26,7 @@ export class InlineFormatToolbar extends BaseBar {
   static pluginName = 'formatPicker'
 
   private _block: Content | null = null
-  /** Those that hold the whole selection. */
+  /** Those that a second press takes off. */
   private _formats: readonly IInlineToken[] = []
   private _frame = 0
   /** Escape was pressed: the bar stays away until something else is selected. */
@@ -65,7 +66,7 @@ export class InlineFormatToolbar extends BaseBar {
   }
 
   private _readFormats() {
-    this._formats = this._block instanceof Format ? this._block.getFormatsInRange().formats : []
+    this._formats = this._block ? formatsAround(this._block) : []
   }
 
   render() {
@@ -78,9 +79,8 @@ export class InlineFormatToolbar extends BaseBar {
     this.draw(buttons)
   }
 
-  /** Underlined and highlighted words stand in HTML tags. */
   private _isActive(type: string): boolean {
-    return this._formats.some((token) => (token.type === 'html_tag' ? token.tag === type : token.type === type))
+    return this._formats.some((token) => commandOf(token) === type)
   }
 
   override selectItem(_event: Event, { type }: IBarButton) {

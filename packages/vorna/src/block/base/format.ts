@@ -36,7 +36,7 @@ import {
   touching,
 } from './formatText'
 import { type IReadText, type ITextPiece, piecesOf } from './textPieces'
-import { type IToggled, toggleFormat } from './toggleFormat'
+import { haveFormat, type IToggled, toggleFormat } from './toggleFormat'
 import { convertToParagraph, convertTypedText } from './typedBlocks'
 import { emptied, TypedFormats } from './typedFormats'
 import {
@@ -502,6 +502,11 @@ export abstract class Format extends Content {
     if (!cursor) return { formats: [], tokens: [], neighbors: [] }
     const range = { start: cursor.start.offset, end: cursor.end.offset }
     return formatsInRange(this.inlineRenderer.tokensOf(this), range)
+  }
+
+  /** Whether all words of a part have a format, so that its command takes it off. */
+  hasFormat(range: IRange, type: string): boolean {
+    return haveFormat(piecesOf(this.source(), range), type)
   }
 
   /** Toggles an inline format over a part of the text and gives that part as it stands afterwards. */

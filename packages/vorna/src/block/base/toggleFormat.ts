@@ -123,8 +123,6 @@ export function toggleFormat(
   // formulas.
   const create = () => newFormat(type, open, close, type === 'link' ? open + close : type)
   const format = type === 'inline_math' ? once(() => ({ ...create(), isTight: true })) : create
-  const has = ({ formats }: ITextPiece) => formats.some((other) => other.type === type)
-  const isAllOn = (pieces: readonly ITextPiece[]) => pieces.every((piece) => !canTake(piece, type) || has(piece))
   let isPart = type === 'clear'
   let isOn = isPart
   const {
@@ -133,13 +131,13 @@ export function toggleFormat(
     end,
   } = reformat({ text, read }, whole, (pieces, outer) => {
     if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
-    isOn = isAllOn(pieces)
-    isPart = !isOn && pieces.some(has)
+    isOn = haveFormat(pieces, type)
+    isPart = !isOn && pieces.some((piece) => hasFormat(piece, type))
     const plain = pieces.map((piece) => without(piece, (other) => other === type))
     return isOn ? plain : plain.map((piece) => putInto(piece, format(), outer))
   })
   // A dollar sign before a digit is money, and there is no other way to write a formula.
-  if (!isOn && !isAllOn(piecesOf({ text: formatted, read }, inner))) return selected
+  if (!isOn && !haveFormat(piecesOf({ text: formatted, read }, inner), type)) return selected
   if (type !== 'link') return { text: formatted, ...inner, ...(!isPart && { type, given: { text, ...range } }) }
   // The caret waits where the address goes.
   return { text: formatted, start: end - 1, end: end - 1 }
@@ -181,6 +179,12 @@ const without = (piece: ITextPiece, isGone: (type: string) => boolean): ITextPie
 /** Blanks have no look, and code holds characters alone: a picture or a formula stays beside it. */
 const canTake = ({ seen, whole, formats }: ITextPiece, type: string): boolean =>
   seen.trim() !== '' && !(isSource(type) && (whole || formats.some(({ type }) => type === 'inline_math')))
+
+const hasFormat = ({ formats }: ITextPiece, type: string) => formats.some((format) => format.type === type)
+
+/** Whether a command would take it off: all words that can have it do. */
+export const haveFormat = (pieces: readonly ITextPiece[], type: string): boolean =>
+  pieces.every((piece) => !canTake(piece, type) || hasFormat(piece, type))
 
 /** What goes on beyond the selection stays in one piece. Code stands in all other formats. */
 function putInto(piece: ITextPiece, format: ITextFormat, outer: ReadonlySet<ITextFormat>): ITextPiece {

@@ -1,6 +1,5 @@
 /** Writes pieces so that they read as what is then shown. */
 import { partition } from 'es-toolkit'
-
 import { lastCodePointChar } from '../../inlineRenderer/emphasisRuns'
 import type { IRange } from '../../types'
 import { type IBeside, type IReadText, type ITextFormat, type ITextPiece, Reading, sharedLength } from './textPieces'

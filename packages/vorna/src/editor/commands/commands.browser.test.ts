@@ -88,6 +88,9 @@ describe('several blocks', () => {
       'one t**|wo**\n\n```\ncode\n```\n\n**th|**ree four',
     )
     expect(run('> one t|wo\n>\n> th|ree', (vorna) => vorna.format('link'))).toBe('> one t|wo\n>\n> th|ree')
+    // Those that have it keep it until all do.
+    expect(run('**o|ne**\n\ntwo|', (vorna) => vorna.format('strong'))).toBe('**o|ne**\n\n**two|**')
+    expect(run('**o|ne**\n\n**two|**', (vorna) => vorna.format('strong'))).toBe('**o**|ne\n\ntwo|')
   })
 })
 
@@ -104,6 +107,23 @@ test.each([
   ['strong', '#| word', '#| word'],
 ])('the format "%s" turns %j into %j', (type, before, after) => {
   expect(run(before, (vorna) => vorna.format(type))).toBe(after)
+})
+
+test.each([
+  ['a |b *c| d* e', 'a **|b** ***c|** d* e'],
+  ['a |b| c', 'a **|b|** c'],
+])('what a second press would take off is told to menus: %j', (before, after) => {
+  const editor = mount(before)
+  let formats: string[] = []
+  editor.vorna.on('selection-change', (change) => {
+    formats = 'formats' in change ? change.formats.map(({ type }) => type) : []
+  })
+  editor.vorna.format('strong')
+  expect(editor.marked()).toBe(after)
+  expect(formats).toContain('strong')
+  expect(formats).not.toContain('em')
+  editor.vorna.format('strong')
+  expect(editor.marked()).toBe(before)
 })
 
 test.each<[string, string, (vorna: ReturnType<typeof mount>['vorna']) => void]>([

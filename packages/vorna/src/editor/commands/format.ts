@@ -1,6 +1,6 @@
 import type { Content } from '../../block/base/content'
 import { Format } from '../../block/base/format'
-import { SelectionType } from '../../types'
+import { type IRange, SelectionType } from '../../types'
 import type { Vorna } from '../../vorna'
 
 /** Toggles an inline format over the selection; over several texts, in each of them on its own. */
@@ -30,11 +30,27 @@ export function format(vorna: Vorna, type: string) {
 /** Cells are selected as wholes, and stay so. */
 function formatCells({ editor }: Vorna, type: string) {
   if (type === 'link' || type === 'image') return
-  for (const { firstChild: content } of editor.selection.table.cells) {
-    if (!(content instanceof Format) || !content.text) continue
-    content.formatRange({ start: 0, end: content.text.length }, type)
-    content.refresh()
-  }
+  const cells = editor.selection.table.cells.flatMap(({ firstChild: content }) =>
+    content instanceof Format && content.text ? [{ content, start: 0, end: content.text.length }] : [],
+  )
+  formatParts(cells, type)
+}
+
+/** A part of a text. */
+interface IPart extends IRange {
+  content: Format
+}
+
+/** Where all have the format it goes, and else those that have none get it. Gives the parts as they stand then. */
+function formatParts(parts: readonly IPart[], type: string): IPart[] {
+  const has = (part: IPart) => type !== 'clear' && part.content.hasFormat(part, type)
+  const isOn = parts.every(has)
+  return parts.map((part) => {
+    if (!isOn && has(part)) return part
+    const { start, end } = part.content.formatRange(part, type)
+    part.content.refresh()
+    return { content: part.content, start, end }
+  })
 }
 
 type Across = NonNullable<ReturnType<Vorna['_orderedSelectionRange']>>
@@ -43,16 +59,15 @@ function formatAcross(vorna: Vorna, type: string, { first, firstOffset, last, la
   // Both ask for something to be typed in one place.
   if (type === 'link' || type === 'image') return
   const { history, selection } = vorna.editor
-  history.cutoff()
-  const formatted: Array<{ content: Content; start: number; end: number }> = []
+  const parts: IPart[] = []
   let content: Content | null = first
   for (; content; content = content === last ? null : content.nextContentInContext()) {
     const start = Math.max(content === first ? firstOffset : 0, content.wordsOffset)
     const end = content === last ? lastOffset : content.text.length
-    if (!(content instanceof Format) || end <= start) continue
-    formatted.push({ content, ...content.formatRange({ start, end }, type) })
-    content.refresh()
+    if (content instanceof Format && start < end) parts.push({ content, start, end })
   }
+  history.cutoff()
+  const formatted = formatParts(parts, type)
   requestAnimationFrame(() => history.cutoff())
 
   const [from, to] = [formatted.at(0), formatted.at(-1)]
