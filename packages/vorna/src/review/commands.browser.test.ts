@@ -107,6 +107,8 @@ test('what is no tag here reaches another program as text', () => {
   const text = '`<i>` <output file> <b>bold</b> a<b <my-tag>x</my-tag> **<T>** <https://a.b> <br> <small>c'
   const { vorna } = mount(text, { caret: '¦' })
   expect(vorna.getMarkdownForExport('accept-all').trim()).toBe(text.replace(/<(?=output|b <|T)/g, '\\<'))
+  const escaped = 'a \\<pre> **\\<b>**\n\n| \\<div> |\n| ------ |\n'
+  expect(mount(escaped, { caret: '¦' }).vorna.getMarkdownForExport('accept-all')).toBe(escaped)
 })
 
 test('a link within the document names its place as that is called', () => {

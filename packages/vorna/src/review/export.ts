@@ -121,19 +121,21 @@ export function criticToPandoc(
  * which is no tag here, it would leave nothing.
  */
 function keepText(text: string, tokens: readonly IInlineToken[]): string {
-  const add = (token: IInlineToken): number[] => {
+  const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): number[] => {
     const { start, end } = token.range
     if (token.type === 'html_tag' && isShownTag(token)) return [start]
     if ('children' in token && token.children) return token.children.flatMap(add)
     if (token.type !== 'text') return []
-    return [...text.slice(start, end + 1).matchAll(/\\(?= )|<(?=[a-z/])/gi)].map(({ index }) => start + index)
+    // Its first sign may have a backslash already.
+    const from = tokens[index - 1]?.type === 'backlash' ? start + 1 : start
+    return Array.from(text.slice(from, end + 1).matchAll(/\\(?= )|<(?=[a-z/])/gi), ({ index }) => from + index)
   }
   const places = tokens.flatMap(add)
   return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
 }
 
 const CODE_OR_BLOCK_TAG = new RegExp(
-  `${INLINE_CODE.source}|<(?<end>/?)(?<tag>ul|ol|li|p|div|center|h[1-6]|blockquote|section|details|summary)(?=[\\s/>])[^<>]*>`,
+  `\\\\<|${INLINE_CODE.source}|<(?<end>/?)(?<tag>ul|ol|li|p|div|center|h[1-6]|blockquote|section|details|summary)(?=[\\s/>])[^<>]*>`,
   'gi',
 )
 
