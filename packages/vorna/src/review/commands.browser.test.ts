@@ -117,6 +117,11 @@ test('a link within the document names its place as that is called', () => {
   expect(vorna.getMarkdownForExport('accept-all')).toBe(text)
 })
 
+test('backticks without a partner reach another program as text', () => {
+  const { vorna } = mount('The ``-style with `cm-`', { caret: '¦' })
+  expect(vorna.getMarkdownForExport('accept-all')).toBe('The \\`\\`-style with `cm-`\n')
+})
+
 test('a backslash before a blank reaches another program', () => {
   const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
   expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')

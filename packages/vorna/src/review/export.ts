@@ -118,7 +118,7 @@ export function criticToPandoc(
 
 /**
  * Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. Of "<output file>",
- * which is no tag here, it would leave nothing.
+ * which is no tag here, it would leave nothing. Of two backticks without a partner it takes one for the start of code.
  */
 function keepText(text: string, tokens: readonly IInlineToken[]): string {
   const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): number[] => {
@@ -128,7 +128,8 @@ function keepText(text: string, tokens: readonly IInlineToken[]): string {
     if (token.type !== 'text') return []
     // Its first sign may have a backslash already.
     const from = tokens[index - 1]?.type === 'backlash' ? start + 1 : start
-    return Array.from(text.slice(from, end + 1).matchAll(/\\(?= )|<(?=[a-z/])/gi), ({ index }) => from + index)
+    const signs = text.slice(from, end + 1).matchAll(/\\(?= )|<(?=[a-z/])|`/gi)
+    return Array.from(signs, ({ index }) => from + index).filter((place) => place < end)
   }
   const places = tokens.flatMap(add)
   return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
@@ -201,7 +202,7 @@ export function getMarkdownForExport(
   const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
-    const text = /\\ |<[a-z/]/i.test(given) ? keepText(given, tokenizer(given, { options })) : given
+    const text = /\\ |<[a-z/]|``/i.test(given) ? keepText(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
