@@ -362,7 +362,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', a
 
 it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever the document has', async () => {
   const content =
-    '<p>a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<hr>\n'
+    '<p>a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<hr>\n\n## h\n\n<details>\n\n<summary>s</summary>\n\n## i\n\n</details>\n\n### j\n'
   answers.save.push(at('x.epub'))
   await send({ type: 'epub', content })
   const chapter = `${spawnSync('unzip', ['-p', at('x.epub'), 'EPUB/text/ch001.xhtml']).stdout}`

@@ -81,7 +81,7 @@ end
 
 local last = { Image = keepShown }
 if KNOWS_HTML then
-  function last.Blocks(blocks) return pairTags(blocks, pandoc.RawBlock) end
+  last.Blocks = pairBlocks
   function last.Inlines(inlines) return pairTags(inlines, pandoc.RawInline) end
   for _, kind in ipairs({ 'Code', 'CodeBlock', 'Div', 'Header', 'Link', 'Span' }) do last[kind] = cleanAttributes end
   function last.Image(image) return keepShown(image) or cleanAttributes(image) end

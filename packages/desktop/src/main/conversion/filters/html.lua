@@ -103,9 +103,14 @@ end
 
 local EMPTY = setOf('br hr img wbr col area')
 
--- A reader of books shows nothing of a chapter in which a tag has no partner.
+-- A reader of books shows nothing of a chapter in which a tag has no partner. Tells how many are open behind each part.
 local function pairTags(parts, write)
-  local open, hasTags = {}, false
+  local open, depths, hasTags = {}, {}, false
+  -- Without an end, a paragraph ends at the next block, and would hold the rest of the book here.
+  local paragraphs = 0
+  for _, part in ipairs(parts) do
+    if part.t:match('^Raw') then paragraphs = paragraphs + select(2, part.text:gsub('</p>', '')) end
+  end
   local function endFrom(start)
     local ends = ''
     while #open >= start do ends = ends .. '</' .. table.remove(open) .. '>' end
@@ -118,6 +123,8 @@ local function pairTags(parts, write)
         if EMPTY[tag] then return slash == '' and '<' .. tag .. rest:gsub('%s*/$', '') .. ' />' or '' end
         if rest:match('/$') then return nil end
         if slash == '' then
+          if tag == 'p' then paragraphs = paragraphs - 1 end
+          if tag == 'p' and paragraphs < 0 then return '' end
           table.insert(open, tag)
           return nil
         end
@@ -127,9 +134,32 @@ local function pairTags(parts, write)
       end)
       parts[at] = part
     end
+    depths[at] = #open
   end
   if #open > 0 then parts:insert(write('html', endFrom(1))) end
-  return hasTags and parts or nil
+  return hasTags and parts or nil, depths
+end
+
+local isHeading = function(block) return block.t == 'Header' end
+
+-- Each heading of a book begins a section. One between two tags would end behind them, unless a box holds it.
+local function pairBlocks(blocks)
+  local paired, depths = pairTags(blocks, pandoc.RawBlock)
+  if not paired or FORMAT ~= 'epub3' then return paired end
+  local done, held = pandoc.List(), pandoc.List()
+  for at, block in ipairs(paired) do
+    local isWithin = block.t ~= 'RawBlock' and depths[at] > 0
+    if isWithin then held:insert(block) end
+    if #held > 0 and (not isWithin or at == #paired) then
+      local hasHeading = held:find_if(isHeading)
+      -- A box that begins with a heading would be a section itself, and end the one around both tags.
+      if hasHeading then held:insert(1, pandoc.RawBlock('html', '')) end
+      done:extend(hasHeading and { pandoc.Div(held) } or held)
+      held = pandoc.List()
+    end
+    if not isWithin then done:insert(block) end
+  end
+  return done
 end
 
 local function cleanAttributes(element)
