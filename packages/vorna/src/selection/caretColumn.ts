@@ -38,7 +38,7 @@ export class CaretColumn {
     else if (this._x !== null) return
     // From the start of a text whole lines are marked.
     else if (event.shiftKey)
-      this._x = offset > content.wordsOffset ? this._here() : content.isRTL ? Infinity : -Infinity
+      this._x = offset > placeIn(content, false).offset ? this._here() : content.isRTL ? Infinity : -Infinity
     else if (offset === 0 && content.closestBlock('table.cell')?.columnOffset === 0) this._x = 0
     else if (offset < content.text.length) this._x = this._here()
     else if (event.key === 'ArrowUp') this._way ??= this._here()
@@ -76,7 +76,7 @@ export class CaretColumn {
   /** To the line above or below. False where the text ends. */
   step(content: Content, offset: number, isUp: boolean): boolean {
     const x = this._left + (this._x ?? this._here())
-    const { line, isOpen } = this._lineBeside(content, offset, isUp)
+    const { line, isOpen } = this._lineBeside(content, offset, isUp ? -1 : 1)
     if (!line) return false
     const place = placeInColumn(line, x, content)
     const end = { offset: place }
@@ -85,16 +85,16 @@ export class CaretColumn {
     return true
   }
 
-  private _lineBeside(content: Content, offset: number, isUp: boolean) {
+  private _lineBeside(content: Content, offset: number, way: -1 | 0 | 1) {
     // What shows at the caret hides when that leaves, and moves the lines.
     const isOpen = content.checkNeedRender()
     if (isOpen) content.update()
-    return { line: lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd }, isUp ? -1 : 1), isOpen }
+    return { line: lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd }, way), isOpen }
   }
 
   /** Where the end of a selection comes to, a line above or below. */
   extend(block: Content, offset: number, next: Content | null, isUp: boolean): ITextPlace {
-    const { line } = this._lineBeside(block, offset, isUp)
+    const { line } = this._lineBeside(block, offset, isUp ? -1 : 1)
     const place = line && placeInColumn(line, this._left + (this._x ?? 0), block)
     this._isAtLineEnd = line !== null && isEndOf(line, place)
     if (place !== null) return { block, offset: place }
@@ -102,9 +102,9 @@ export class CaretColumn {
     return { block: next, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
   }
 
-  /** The line of a place in a text that holds the caret. */
+  /** The line of the caret. */
   lineOf(content: Content, offset: number): ILine | null {
-    return lineAt(content, { offset, isAtLineEnd: this._isAtLineEnd, caret: offset })
+    return this._lineBeside(content, offset, 0).line
   }
 
   /** The caret is there, but the page may show it on the next line. */
@@ -121,8 +121,7 @@ export class CaretColumn {
     if (from && startsCode(from) && Math.abs(this._here() - this._x) <= TOLERANCE) this._x = 0
     content.scrollPage?.reveal(content)
     const line = lineAt(content, { offset: isAbove ? content.text.length : 0 })
-    // The marker of an empty heading is not hidden.
-    return line && Math.max(placeInColumn(line, this._left + this._x, content), content.wordsOffset)
+    return line && placeInColumn(line, this._left + this._x, content)
   }
 }
 

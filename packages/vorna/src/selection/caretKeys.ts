@@ -49,12 +49,7 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
   const line = column.lineOf(content, start.focus.offset)
   event.preventDefault()
   if (line) {
-    // The marker of a heading is hidden, unless one stands before the words already.
-    const edge = isEnd
-      ? line.end
-      : start.focus.offset <= content.wordsOffset
-        ? line.start
-        : Math.max(line.start, content.wordsOffset)
+    const edge = isEnd ? line.end : line.start
     content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
     column.standOn(line, content, edge)
   }

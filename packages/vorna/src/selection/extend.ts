@@ -52,14 +52,14 @@ export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: IS
   const isByLetter = /^Arrow(?:Left|Right)$/.test(key) && !altKey && !ctrlKey && !metaKey
   const [start, end] = direction === SelectionDirection.BACKWARD ? [focus, anchor] : [anchor, focus]
   if (isByLetter) event.preventDefault()
-  const place = !isByLetter ? focus : (key === 'ArrowRight') === focus.block.isRTL ? start : end
-  return { ...place, offset: Math.max(place.offset, place.block.wordsOffset) }
+  return !isByLetter ? focus : (key === 'ArrowRight') === focus.block.isRTL ? start : end
 }
 
 /** To keys that go by words, what is hidden at the end of a text is no way to go. */
-const isAtEdge = ({ block, offset }: ITextPlace, isForward: boolean, isWord: boolean) =>
-  (isForward ? offset === block.text.length : offset <= block.wordsOffset) ||
-  (isWord && !wordBeside(block, offset, isForward))
+const isAtEdge = ({ block, offset }: ITextPlace, isForward: boolean, isWord: boolean) => {
+  const edge = placeIn(block, isForward).offset
+  return (isForward ? offset >= edge : offset <= edge) || (isWord && !wordBeside(block, offset, isForward))
+}
 
 /** Then cells are marked, as by the mouse. */
 function goesOnInTable(content: Content, isVertical: boolean, isForward: boolean): boolean {

@@ -117,13 +117,16 @@ function isBeside({ rect: one }: IPart, { rect: other }: IPart): boolean {
   return large.top <= middle && middle <= large.bottom
 }
 
-/** What is hidden at either end of it belongs to the line: who goes there writes outside of its last format. */
-function lineAround(parts: readonly IPart[], found: IPart, { length }: string): ILine {
+/**
+ * What is hidden at either end of it belongs to the line: who goes there writes outside of its last format. Only the marker
+ * of a heading stands before its first place.
+ */
+function lineAround(parts: readonly IPart[], found: IPart, { text, wordsOffset }: Content): ILine {
   const isOnLine = (part: IPart) => isBeside(part, found)
   const [first, last] = [parts.findIndex(isOnLine), parts.findLastIndex(isOnLine)]
   const end =
-    parts[last]?.text === '\n' ? parts[last].start : last === parts.length - 1 ? length : (parts[last]?.end ?? 0)
-  return { parts: parts.filter(isOnLine), start: parts[first - 1]?.end ?? 0, end }
+    parts[last]?.text === '\n' ? parts[last].start : last === parts.length - 1 ? text.length : (parts[last]?.end ?? 0)
+  return { parts: parts.filter(isOnLine), start: parts[first - 1]?.end ?? wordsOffset, end }
 }
 
 interface IPlace {
@@ -147,7 +150,7 @@ export function lineAt(content: Content, place: IPlace, way: -1 | 0 | 1 = 0): IL
     const part = parts[own]
     const isOther = (other: IPart) => part !== undefined && !isBeside(other, part)
     const found = way === 0 ? part : way > 0 ? parts.slice(own).find(isOther) : parts.slice(0, own).findLast(isOther)
-    const line = found && lineAround(parts, found, text)
+    const line = found && lineAround(parts, found, content)
     const isWhole = range.start === 0 && range.end === text.length
     // Lines of code can be longer than what was measured.
     const isCut =
@@ -161,18 +164,25 @@ const RTL = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 
 type Shown = Pick<IPart, 'start' | 'end' | 'text' | 'rect'>
 
-/** The place on a line that is next to a column. */
-export function placeOn({ parts, start, end }: ILine, x: number, isRTL: boolean): number {
+const nearest = <T extends Shown>(shown: readonly T[], x: number): T | undefined => {
   const distance = ({ rect: { left, right } }: Shown) => Math.max(left - x, x - right, 0)
-  const nearest = (shown: readonly Shown[]) =>
-    shown.reduce<Shown | undefined>((best, one) => (best && distance(best) <= distance(one) ? best : one), undefined)
-  const part = nearest(parts) as IPart | undefined
-  if (!part) return end
-  const isBefore = x < part.rect.left
+  return shown.reduce<T | undefined>((best, one) => (best && distance(best) <= distance(one) ? best : one), undefined)
+}
+
+/** The letter or the thing on a line that is next to a column. */
+function letterOn({ parts }: ILine, x: number): Shown | undefined {
+  const part = nearest(parts, x)
+  return part?.letters ? (nearest(lettersOf(part, part.letters), x) ?? part) : part
+}
+
+/** The place on a line that is next to a column. */
+export function placeOn(line: ILine, x: number, isRTL: boolean): number {
+  const letter = letterOn(line, x)
+  if (!letter) return line.end
+  const isBefore = x < letter.rect.left
   // Between two parts, as in the margins of code, it is the letter beside.
-  if (parts.every(({ rect }) => (isBefore ? x < rect.left : x > rect.right))) return isBefore !== isRTL ? start : end
-  const { letters } = part
-  const letter = letters ? (nearest(lettersOf(part, letters)) ?? part) : part
+  const isOutside = line.parts.every(({ rect }) => (isBefore ? x < rect.left : x > rect.right))
+  if (isOutside) return isBefore !== isRTL ? line.start : line.end
   const isBehind = x > letter.rect.left + letter.rect.width / 2
   return isBehind !== RTL.test(letter.text) && letter.text !== '\n' ? letter.end : letter.start
 }
@@ -183,16 +193,34 @@ const lettersOf = ({ start, text, rect }: IPart, leaf: ILeaf<Text>): Shown[] =>
     return { start: from, end: to, text: segment, rect: rectsOf(leaf, from, to)[0] ?? rect }
   })
 
-/** The place that is seen next to a point, near one that the page has found there. */
-export function placeNear(content: Content, offset: number, { x, y }: IPoint, caret?: number): number {
+/** What is seen next to a point, near a place that the page has found there, and how far it is. */
+function partNear(content: Content, offset: number, { x, y }: IPoint, caret = -1) {
   const range = { start: Math.max(offset - REACH, 0), end: Math.min(offset + REACH, content.text.length) }
-  const parts = partsIn(content, range, caret ?? -1)
+  const parts = partsIn(content, range, caret)
   const distance = ({ rect }: IPart) =>
     1000 * Math.max(rect.top - y, y - rect.bottom, 0) + Math.max(rect.left - x, x - rect.right, 0)
   const part = parts.toSorted((a, b) => distance(a) - distance(b))[0]
+  return part && { part, line: lineAround(parts, part, content), isOn: distance(part) === 0 }
+}
+
+/** The place that is seen next to a point. */
+export function placeNear(content: Content, offset: number, point: IPoint, caret?: number): number {
+  const near = partNear(content, offset, point, caret)
+  if (!near) return offset
   // On a letter the page knows best, also where words that are read to the left stand among others.
-  const isOnLetter = part?.letters && distance(part) === 0 && part.start <= offset && offset <= part.end
-  return part && !isOnLetter ? placeOn(lineAround(parts, part, content.text), x, content.isRTL) : offset
+  const { part, line, isOn } = near
+  const isOnLetter = part.letters && isOn && part.start <= offset && offset <= part.end
+  return isOnLetter ? offset : placeOn(line, point.x, content.isRTL)
+}
+
+/** The letter or the thing that is seen next to a point. None behind the last one of a line: there it is empty. */
+export function letterNear(content: Content, offset: number, point: IPoint, caret?: number): IRange {
+  const line = partNear(content, offset, point, caret)?.line
+  const letter = line && letterOn(line, point.x)
+  if (!letter) return { start: offset, end: offset }
+  const { left, right } = letter.rect
+  const isBehind = (point.x < left || right < point.x) && placeOn(line, point.x, content.isRTL) === line.end
+  return isBehind ? { start: line.end, end: line.end } : letter
 }
 
 /**

@@ -60,6 +60,8 @@ export class MouseSelection {
     if (shiftKey) this.#extendOverLink(event)
     this.#isSelecting = shiftKey
     this.#pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
+    // The frame after the first click of two may come only now.
+    this.#released = null
     this.#press = { x, y, scrollTop: findScrollContainer(this.vorna.domNode).scrollTop }
   }
 

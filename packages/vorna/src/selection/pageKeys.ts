@@ -3,6 +3,7 @@ import { isOsx } from '../config'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords } from './dom'
+import { placeIn } from './enterText'
 import { endpointAt } from './pagePlaces'
 import type { ITextPlace } from './types'
 
@@ -66,7 +67,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const block = isBelow ? edge?.appendParagraph() : isLanguage ? edge?.parent?.lastContentInDescendant() : edge
   if (!block) return false
   event.preventDefault()
-  const offset = event.key === end ? block.text.length : event.shiftKey ? 0 : block.wordsOffset
+  const { offset } = placeIn(block, event.key === end)
   scrollPage.jumpTo(block, { block: 'nearest' })
   // A very long text is drawn around the caret, and is higher or lower there than its source was.
   if (event.shiftKey) selection.setSelection(live.anchor, { offset, block })

@@ -4,7 +4,7 @@ import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
 import { getBlock } from '../block/base/treeNode'
 import { showLinesAround } from '../code/codeView'
-import type { JSONPath } from '../types'
+import type { IRange, JSONPath } from '../types'
 import { elementOf } from '../utils'
 import {
   findContentDOM,
@@ -14,7 +14,7 @@ import {
   type IPagePosition,
   positionFromPoint,
 } from './dom'
-import { placeNear } from './lines'
+import { letterNear, placeNear } from './lines'
 import type { ISelectionEndpoint, ITextPlace } from './types'
 
 /** Pixels of a table's border. */
@@ -61,18 +61,29 @@ function positionBeside(x: number, y: number): CaretPosition | null {
 
 type IPoint = Pick<MouseEvent, 'clientX' | 'clientY'>
 
-/** What is seen next to a point of the page. */
-export function endpointAt({ clientX: x, clientY: y }: IPoint): ITextPlace | null {
+/** What the page finds at a point, and where syntax shows in that text. */
+function pointedAt({ clientX: x, clientY: y }: IPoint) {
   const position = positionBeside(x, y)
   const found = position && readEndpoint({ node: position.offsetNode, offset: position.offset })
+  const { focusBlock, focus } = found?.block.selection ?? {}
+  return found && { ...found, point: { x, y }, caret: focusBlock === found.block ? focus?.offset : undefined }
+}
+
+/** What is seen next to a point of the page. */
+export function endpointAt(event: IPoint): ITextPlace | null {
+  const found = pointedAt(event)
   if (!found || !isFormat(found.block)) return found
-  const { block } = found
-  const { focusBlock, focus } = block.selection
-  const caret = focusBlock === block ? focus?.offset : undefined
-  const offset = placeNear(block, found.offset, { x, y }, caret)
-  // Nobody means the marker that is hidden before the words of a heading.
-  const isOpen = caret !== undefined && caret < block.wordsOffset
-  return { ...found, offset: isOpen ? offset : Math.max(offset, block.wordsOffset) }
+  return { block: found.block, offset: placeNear(found.block, found.offset, found.point, found.caret) }
+}
+
+export interface IPointedLetter extends IRange {
+  block: Content
+}
+
+/** The letter or the thing that is seen next to a point of the page. */
+export function letterAt(event: IPoint): IPointedLetter | null {
+  const found = pointedAt(event)
+  return found && { ...letterNear(found.block, found.offset, found.point, found.caret), block: found.block }
 }
 
 export function legalPosition({ block, offset }: ITextPlace): IPagePosition {

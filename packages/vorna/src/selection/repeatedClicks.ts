@@ -3,8 +3,9 @@ import { getBlock } from '../block/base/treeNode'
 import type { IRange } from '../types'
 import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
-import { findContentDOM, getCursorCoords, PREVIEW_SELECTOR } from './dom'
-import { endpointAt, isBefore, selectInPage } from './pagePlaces'
+import { findContentDOM, PREVIEW_SELECTOR } from './dom'
+import { placeIn } from './enterText'
+import { type IPointedLetter, isBefore, letterAt, selectInPage } from './pagePlaces'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
 import type { ITextPlace } from './types'
@@ -17,41 +18,29 @@ import type { ITextPlace } from './types'
 export function attachRepeatedClicks(vorna: Vorna) {
   const { eventCenter, domNode } = vorna
   let clicked: Content | null = null
-  let place: ITextPlace | null = null
-  /** The blank beside the letters was clicked. */
-  let isBeside = false
+  let letter: IPointedLetter | null = null
   eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
     if (event.detail < 2) {
       clicked = findText(event.target)
-      place = null
-      isBeside = event.target === clicked?.domNode
+      letter = clicked && letterAt(event)
     }
     if (!clicked || event.detail < 2 || event.button !== 0 || event.shiftKey) return
     if (event.detail === 2) {
-      const { selection: selected } = vorna.editor
-      const selection = selected.getSelection()
-      if (selection?.anchor.block !== clicked) return
-      place = selected.mouse.meantEnds(selection.anchor, selection.focus).focus
+      const selection = vorna.editor.selection.getSelection()
       // The first click on a formula has selected its source.
-      if (!selection.isCollapsed) return
+      if (selection?.anchor.block !== clicked || !selection.isCollapsed) return
     }
-    if (!place?.block.outMostBlock) return
+    if (!letter?.block.outMostBlock) return
     event.preventDefault()
-    const partAt: typeof wordAt = event.detail === 2 ? wordAt : writtenLineAt
-    const rest = clicked.seenBetween(place.offset, writtenLineAt(clicked, place.offset).end)
-    const { left = 0, top = 0, bottom = Infinity } = getCursorCoords() ?? {}
-    // Where a line wraps the caret shows at the end of the one, and the letter behind it begins the next.
-    const isOnLineAbove = event.clientY < top || (event.clientY <= bottom && event.clientX < left)
-    const isBehind = event.detail === 2 && isBeside && rest.length === 0
-    const first = isBehind ? { start: place.offset, end: place.offset } : partAt(clicked, place.offset, isOnLineAbove)
-    const clickedPart = rangeOf(place.block, first)
+    const partAt = event.detail === 2 ? wordAt : writtenLineAt
+    const clickedPart = rangeOf(letter.block, partAt(letter.block, letter))
     // Other letters may have come under the mouse since the first click, though it has not moved.
-    const pressed = endpointAt(event)
+    const pressed = letterAt(event)
     const drag = (move: MouseEvent) => {
-      const under = endpointAt(move)
+      const under = letterAt(move)
       if (!under) return
-      const isMoved = under.block !== pressed?.block || under.offset !== pressed.offset
-      selectInPage(...(isMoved ? dragged(clickedPart, under, partAt) : clickedPart))
+      const isMoved = under.block !== pressed?.block || under.start !== pressed.start
+      selectInPage(...(isMoved ? dragged(clickedPart, rangeOf(under.block, partAt(under.block, under))) : clickedPart))
     }
     const end = (release: MouseEvent) => {
       document.removeEventListener('mousemove', drag)
@@ -72,10 +61,7 @@ const rangeOf = (block: Content, { start, end }: IRange): Ends => [
 ]
 
 /** What was clicked stays selected, whichever way the mouse goes. */
-function dragged([start, end]: Ends, under: ITextPlace, partAt: typeof wordAt): Ends {
-  const [from, to] = rangeOf(under.block, partAt(under.block, under.offset))
-  return isBefore(from, start) ? [end, from] : [start, to]
-}
+const dragged = ([start, end]: Ends, [from, to]: Ends): Ends => (isBefore(from, start) ? [end, from] : [start, to])
 
 /** Null for what is no text: pictures and check boxes. */
 function findText(target: EventTarget | null): Content | null {
@@ -85,12 +71,12 @@ function findText(target: EventTarget | null): Content | null {
 }
 
 /** However it wraps, without the break that ends it, and the blanks that make one. */
-function writtenLineAt(content: Content, offset: number): IRange {
-  const { text, wordsOffset } = content
+function writtenLineAt(content: Content, letter: IRange): IRange {
+  const { text } = content
   const breaks = content.seenBetween(0, text.length).flatMap(breaksIn)
-  const start = breaks.findLast((each) => each.end <= offset)?.end ?? 0
-  const end = breaks.find((each) => each.start >= offset)?.start ?? text.length
-  return { start: Math.max(start, wordsOffset), end: Math.max(end, wordsOffset) }
+  const start = breaks.findLast((each) => each.end <= letter.start)?.end ?? placeIn(content, false).offset
+  const end = breaks.find((each) => each.start >= letter.start)?.start ?? text.length
+  return { start, end }
 }
 
 function breaksIn({ start, end, text }: ISeen): IRange[] {

@@ -14,10 +14,12 @@ const kindOf = (segment: string): IUnit['kind'] | null => {
   return /[\p{L}\p{N}]/u.test(segment) ? 'word' : /^\s/.test(segment) ? null : 'sign'
 }
 
+const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' })
+
 /** Words, things and signs that stand together, as the keys of a text field take them. */
 function unitsOf(text: string): IUnit[] {
   const units: IUnit[] = []
-  for (const { index: start, segment } of new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)) {
+  for (const { index: start, segment } of WORDS.segment(text)) {
     const kind = kindOf(segment)
     const end = start + segment.length
     const last = units.at(-1)
@@ -59,24 +61,20 @@ export function wordBeside(content: ISeenText, offset: number, isForward: boolea
   }
 }
 
-/**
- * The word, or the thing, that an offset lies in or touches. Chinese words touch each other: the earlier one is meant by
- * whoever points at a letter before the offset.
- */
-export function wordAt(content: Content, offset: number, isBefore = false): IRange {
+/** The word, the thing or the sign that a letter belongs to. */
+export function wordAt(content: Content, { start, end }: IRange): IRange {
   const { length } = content.text
-  for (let reach = REACH; ; reach *= 8) {
-    const around = { start: Math.max(offset - reach, 0), end: Math.min(offset + reach, length) }
-    const seen = content.seenBetween(around.start, around.end, offset)
+  for (let reach = REACH; start < end; reach *= 8) {
+    const around = { start: Math.max(start - reach, 0), end: Math.min(end + reach, length) }
+    const seen = content.seenBetween(around.start, around.end)
     const text = textOf(seen)
-    const place = textOf(content.seenBetween(around.start, offset, offset)).length
-    const units = unitsOf(text).filter((unit) => unit.start <= place && place <= unit.end && unit.kind !== 'break')
-    const words = units.filter(({ kind }) => kind === 'word')
-    const unit = words.at(isBefore ? 0 : -1) ?? units.at(-1)
-    if (!unit) return { start: offset, end: offset }
+    const word = WORDS.segment(text).containing(textOf(content.seenBetween(around.start, start)).length)
+    if (!word) break
+    const unit = { start: word.index, end: word.index + word.segment.length }
     const isCut = (unit.start === 0 && around.start > 0) || (unit.end === text.length && around.end < length)
     if (!isCut) return sourceOf(seen, unit)
   }
+  return { start, end }
 }
 
 /** Where a part of what is seen stands in the source. */

@@ -3,7 +3,7 @@ import { SelectionCaretType, SelectionDirection, SelectionType } from '../types'
 import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import { getCursorCoords } from './dom'
-import { wholeEnds } from './enterText'
+import { placeIn, wholeEnds } from './enterText'
 import { isBefore, legalPosition, readEndpoint } from './pagePlaces'
 import { buildSelectionAffiliation, endpointBlockInfo, formatsAround } from './surroundings'
 import type { ISelection, ISelectionEndpoint, ITextPlace } from './types'
@@ -80,7 +80,7 @@ export class TextSelection {
     const first = this.vorna.editor.scrollPage?.firstContentInDescendant()
     const last = this.vorna.editor.scrollPage?.lastContentInDescendant()
     if (!first || !last) return
-    this.setSelection({ block: first, offset: 0 }, { block: last, offset: last.text.length })
+    this.setSelection(placeIn(first, false), placeIn(last, true))
     const { activeElement } = document
     if (activeElement instanceof HTMLElement && activeElement.classList.contains('vn-content')) activeElement.blur()
   }

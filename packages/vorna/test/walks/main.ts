@@ -2,17 +2,19 @@
 import { Vorna } from '../../src'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
+import { compareWithField, type IPoint } from '../support/plainField'
 import { walk } from '../support/walk'
 
 export interface IWalkPage {
   /** What went wrong, or nothing. */
-  walk(markdown: string, seed: number, steps: number): Promise<string>
+  walk(markdown: string, seed: number, steps: number, isField: boolean): Promise<string>
 }
 
 declare global {
   interface Window {
     walks: IWalkPage
     pressKey(key: string): Promise<void>
+    clickAt(count: number, from: IPoint, to: IPoint): Promise<void>
   }
 }
 
@@ -37,7 +39,7 @@ window.cancelAnimationFrame = (frame) => void waiting.delete(frame)
 const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))
 
 window.walks = {
-  async walk(markdown, seed, steps) {
+  async walk(markdown, seed, steps, isField) {
     const host = document.createElement('div')
     host.style.cssText = 'height: 500px; width: 700px; display: grid;'
     const element = document.createElement('div')
@@ -45,11 +47,17 @@ window.walks = {
     document.body.replaceChildren(host)
     const vorna = new Vorna(element, { markdown, footnote: true })
     vorna.init()
+    const press = async (key: string) => {
+      if (key) await window.pressKey(key)
+      await nextFrame()
+    }
+    const click = async (count: number, from: IPoint, to: IPoint) => {
+      await window.clickAt(count, from, to)
+      await nextFrame()
+    }
     try {
-      await walk(vorna, seed, steps, async (key) => {
-        if (key) await window.pressKey(key)
-        await nextFrame()
-      })
+      if (isField) return (await compareWithField(vorna, seed, steps, { press, click })).join('\n')
+      await walk(vorna, seed, steps, press)
       return ''
     } catch (error) {
       return error instanceof Error ? `${error.message}\n${error.name === 'Error' ? '' : error.stack}` : `${error}`

@@ -1,7 +1,8 @@
 /**
  * `npm run walk -- FOLDER`: random edits in excerpts of all Markdown files below a folder, or in composed documents
  * where none is named. `--count 1000` documents, `--seed 1` for the first of them, `--steps 12` in each, in
- * `--pages 3` at once. A failure names its seed: `--seed 17 --count 1` shows it again.
+ * `--pages 3` at once. A failure names its seed: `--seed 17 --count 1` shows it again. With `--field` keys and the mouse
+ * are compared with a plain text field instead.
  */
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -13,6 +14,7 @@ import { build, preview } from 'vite'
 import { inlineScript } from '../../../../scripts/inlineScript'
 import { randomMarkdown, choices as randomOf } from '../roundTrip/generate'
 import { choices } from '../support/choices'
+import type { IPoint } from '../support/plainField'
 import { random } from '../support/random'
 
 const LINES = 25
@@ -29,6 +31,7 @@ export async function run(args: readonly string[]) {
       seed: { type: 'string', default: '1' },
       steps: { type: 'string', default: '12' },
       pages: { type: 'string', default: '3' },
+      field: { type: 'boolean', default: false },
     },
   })
   const [count, first, steps, pages] = [values.count, values.seed, values.steps, values.pages].map(Number)
@@ -58,15 +61,17 @@ export async function run(args: readonly string[]) {
         const browser = await chromium.launch({ executablePath: process.env.FOLIVANE_BROWSER })
         const page = await browser.newPage({ viewport: { width: 800, height: 600 } })
         await page.exposeFunction('pressKey', (key: string) => press(page, key))
+        await page.exposeFunction('clickAt', (count: number, from: IPoint, to: IPoint) => click(page, count, from, to))
         await page.goto(url)
         for (let left = PAGE_LASTS; left > 0 && next < last; left--) {
           const seed = next++
           const failure = await within(
             SECONDS,
-            page.evaluate(([text, number, length]) => window.walks.walk(text, number, length), [
+            page.evaluate((given) => window.walks.walk(...given), [
               documentOf(seed),
               seed,
               steps!,
+              values.field,
             ] as const),
           )
           if (!failure) continue
@@ -93,6 +98,15 @@ const within = (seconds: number, work: Promise<string>) =>
 
 const press = async ({ keyboard }: Page, key: string) =>
   key.length > 1 || /[ -~]/.test(key) ? keyboard.press(key) : keyboard.insertText(key)
+
+async function click({ mouse }: Page, count: number, from: IPoint, to: IPoint) {
+  await mouse.move(from.x, from.y)
+  for (let clickCount = 1; clickCount <= count; clickCount++) {
+    await mouse.down({ clickCount })
+    if (clickCount === count) await mouse.move(to.x, to.y)
+    await mouse.up({ clickCount })
+  }
+}
 
 /** Begins where a block may begin. */
 function excerpt(files: readonly string[], seed: number): string {

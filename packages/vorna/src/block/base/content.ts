@@ -410,18 +410,14 @@ export abstract class Content extends TreeNode {
   /** Up or down, to the next text. */
   leaveLines(isUp: boolean, { focus: { offset }, isCollapsed }: IContentCursor) {
     const isEnd = !isUp && !isCollapsed
+    const start = placeIn(this, false)
     const target = textBeside(this, !isUp, isUp) ?? (isUp || isEnd || !this.text ? null : this.appendParagraph())
     if (target) {
       const place = this.selection.column.find(target, isUp)
       this.update()
       if (place === null) target.enterWords(isUp)
       else target.setCursor(place, place, true)
-    } else if (
-      isUp &&
-      !(isCollapsed && openAbove(this.previousContentInContext() ?? this)) &&
-      offset > this.wordsOffset
-    ) {
-      const start = { offset: this.wordsOffset }
+    } else if (isUp && !(isCollapsed && openAbove(this.previousContentInContext() ?? this)) && offset > start.offset) {
       this.follow({ anchor: start, focus: start }, true)
     } else if (isEnd) this.setCursor(this.text.length, this.text.length, true)
   }
