@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import { choices } from '../../test/support/choices'
-import { mount, nextFrame, unmountAll } from '../../test/support/editor'
+import { keysOf, mount, nextFrame, unmountAll } from '../../test/support/editor'
 import { walk } from '../../test/support/walk'
 
 afterEach(unmountAll)
@@ -26,10 +26,7 @@ it.each([1, 2, 3, 4])(
         footnote: true,
       })
       await walk(vorna, seed * 100 + round, 12, async (key) => {
-        if (!key) return nextFrame()
-        const [name = '', ...held] = key.length > 1 ? key.split('+').reverse() : [key.replace(/[[{]/, '$&$&')]
-        const keys = name.length > 2 || held.length > 0 ? `{${name}}` : name
-        await press(held.reduce((all, modifier) => `{${modifier}>}${all}{/${modifier}}`, keys))
+        await (key ? press(keysOf(key)) : nextFrame())
       })
       unmountAll()
     }

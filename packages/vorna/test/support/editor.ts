@@ -48,6 +48,13 @@ export function drawInParts() {
 
 export const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))
 
+/** For `press`: a character or a key such as "Shift+Tab". */
+export function keysOf(key: string): string {
+  const [name = '', ...held] = key.length > 1 ? key.split('+').reverse() : [key.replace(/[[{]/, '$&$&')]
+  const keys = name.length > 2 || held.length > 0 ? `{${name}}` : name
+  return held.reduce((all, modifier) => `{${modifier}>}${all}{/${modifier}}`, keys)
+}
+
 /** As many as a long block takes to come to rest. */
 export async function frames(count = 6) {
   for (let left = count; left > 0; left--) await nextFrame()

@@ -4,17 +4,13 @@
  */
 import type { Content } from '../../src/block/base/content'
 import { isFormat } from '../../src/block/base/formatText'
-import { getFocusCoords, getNodeAndOffset } from '../../src/selection/dom'
+import { getFocusCoords, getNodeAndOffset, getOffsetOfPosition } from '../../src/selection/dom'
 import { type ILine, lineAt } from '../../src/selection/lines'
-import { isThing, THING } from '../../src/selection/seenText'
+import { isThing, LETTERS, THING } from '../../src/selection/seenText'
 import type { IRange } from '../../src/types'
 import type { Vorna } from '../../src/vorna'
 import { choices } from './choices'
-
-export interface IPoint {
-  x: number
-  y: number
-}
+import type { IPoint } from './mouse'
 
 export interface IHands {
   /** A character or a key such as "Shift+Tab". */
@@ -36,13 +32,15 @@ const STYLES = ['font', 'letter-spacing', 'padding-inline', 'vertical-align']
 const BLOCK_STYLES = [...STYLES, 'direction', 'text-align', 'line-break', 'word-break', 'overflow-wrap']
 
 const lettersOf = (content: Content): ILetter[] =>
-  content
-    .seenBetween(0, content.text.length)
-    .flatMap((piece) =>
-      isThing(piece)
-        ? [{ ...piece, text: piece.text === THING ? STAND_IN : piece.text }]
-        : Array.from(piece.text, (text, at) => ({ start: piece.start + at, end: piece.start + at + 1, text })),
-    )
+  content.seenBetween(0, content.text.length).flatMap((piece) =>
+    isThing(piece)
+      ? [{ ...piece, text: piece.text === THING ? STAND_IN : piece.text }]
+      : Array.from(LETTERS.segment(piece.text), ({ segment: text, index }) => ({
+          start: piece.start + index,
+          end: piece.start + index + text.length,
+          text,
+        })),
+  )
 
 const textOf = (letters: readonly ILetter[]) => letters.map(({ text }) => text).join('')
 
@@ -128,14 +126,21 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     return true
   }
 
-  const useInField = async (key: string) => {
+  /** Where Up and Down have led in the field. */
+  let reached: number[] = []
+
+  const useIn = (field: HTMLElement, places: readonly IRange[]) => async (key: string) => {
     const before = getFocusCoords()
     await press(key)
+    if (!isVertical(key)) return true
+    const { focusNode, focusOffset = 0 } = document.getSelection() ?? {}
+    const place = focusNode ? getOffsetOfPosition({ node: focusNode, offset: focusOffset }, field) : 0
+    reached.push(places.filter(({ end }) => end <= place).length)
     // In its first and last line a field has nowhere to go.
-    return !isVertical(key) || getFocusCoords()?.top !== before?.top
+    return getFocusCoords()?.top !== before?.top
   }
 
-  const useIn = (content: Content, letters: readonly IRange[]) => async (key: string) => {
+  const useInText = (content: Content, letters: readonly IRange[]) => async (key: string) => {
     const here = () => {
       const offset = content.getCursor()?.focus.offset
       return offset === undefined ? null : letters.filter(({ end }) => end <= offset).length
@@ -147,40 +152,53 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     // Arrows stop at it.
     for (let more = 0; more < 30 && /^(?:Shift\+)?Arrow(?:Left|Right)$/.test(key) && here() === before; more++)
       await press(key)
-    return true
+    // The browser rounds the column, which nobody sees.
+    return !isVertical(key) || Math.abs((reached.shift() ?? 0) - (here() ?? 0)) !== 1
   }
 
   for (let step = 0; step < acts; step++) {
     const texts =
-      editor.scrollPage?.drawnContents().filter((text) => isFormat(text) && lettersOf(text).length > 1) ?? []
+      editor.scrollPage
+        ?.drawnContents()
+        .filter((text) => isFormat(text) && lettersOf(text).filter(({ text }) => text !== STAND_IN).length > 1) ?? []
     if (texts.length === 0) break
     const content = pick(texts)
     content.update()
     content.domNode.scrollIntoView({ block: 'center' })
     const letters = lettersOf(content)
     const text = textOf(letters)
-    const from = below(letters.length)
     const clicks = below(4)
+    // A thing opens under the mouse.
+    const pickLetter = () => pick(letters.filter((letter) => clicks === 0 || letter.text !== STAND_IN))
+    const [first, last] = [pickLetter(), pickLetter()]
+    const from = letters.indexOf(first)
+    // So does syntax with the first of several clicks, and moves what is behind it.
+    const isDrag =
+      clicks === 1 || !content.checkNeedRender({ start: { offset: first.start }, end: { offset: first.end } })
     const prefix = below(3) === 0 ? 'Shift+' : ''
     const moves = Array.from({ length: clicks > 0 ? 0 : 1 + below(2) }, () => prefix + pick(MOVES.split(' ')))
     const act: IAct = {
       clicks,
       from,
-      to: below(2) ? below(letters.length) : from,
+      to: isDrag && below(2) ? letters.indexOf(last) : from,
       side: pick([0.25, 0.75]),
       // A line that is emptied parts a paragraph.
       keys: [...moves, clicks === 3 ? 'Q' : pick(EDITS.split(' '))],
     }
 
     const field = fieldLike(content, linesOf(content))
-    const places = letters.map((_, index) => ({ start: index, end: index + 1 }))
+    const places = letters.map(({ text }, index) => {
+      const start = textOf(letters.slice(0, index)).length
+      return { start, end: start + text.length }
+    })
     const isAlike = field.textContent === text && `${wrapsOf(field, places)}` === `${wrapsOf(content.domNode, letters)}`
+    reached = []
     field.focus()
-    const { node, offset } = getNodeAndOffset(field, from)
+    const { node, offset } = getNodeAndOffset(field, places[from]!.start)
     document.getSelection()?.collapse(node, offset)
     // In the right half of a word's last letter the browser would take the blank behind it.
     const inField = clicks === 2 ? { ...act, side: 0.25 } : act
-    const isDone = isAlike && (await perform(inField, field, places, useInField))
+    const isDone = isAlike && (await perform(inField, field, places, useIn(field, places)))
     const expected = field.textContent ?? ''
     field.remove()
     if (!isDone || expected === text) continue
@@ -189,7 +207,7 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     const place = from > 0 && below(2) ? letters[from - 1]!.end : letters[from]!.start
     // Text that is still marked would be moved by a drag.
     content.setCursor(place, place, true)
-    const isSame = await perform(act, content.domNode, letters, useIn(content, letters))
+    const isSame = await perform(act, content.domNode, letters, useInText(content, letters))
     vorna.flush()
     const shown = textOf(lettersOf(content))
     // A field takes the break along with its line.

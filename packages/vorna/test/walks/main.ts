@@ -2,7 +2,8 @@
 import { Vorna } from '../../src'
 import { DEFAULT_OPTIONS } from '../../src/state/history'
 import '../../src/style/index.css'
-import { compareWithField, type IPoint } from '../support/plainField'
+import type { IPoint } from '../support/mouse'
+import { compareWithField } from '../support/plainField'
 import { walk } from '../support/walk'
 
 export interface IWalkPage {

@@ -14,7 +14,7 @@ import { build, preview } from 'vite'
 import { inlineScript } from '../../../../scripts/inlineScript'
 import { randomMarkdown, choices as randomOf } from '../roundTrip/generate'
 import { choices } from '../support/choices'
-import type { IPoint } from '../support/plainField'
+import type { IPoint } from '../support/mouse'
 import { random } from '../support/random'
 
 const LINES = 25
