@@ -41,34 +41,38 @@ interface IHtmlRead {
   closed: readonly IBlockState[]
 }
 
-/** Asked of every block at each key. */
-const READ = new WeakMap<IBlockState, IHtmlRead>()
+/** Asked of every block at each key. Null for what is nothing but HTML, and ends where it does. */
+const READ = new WeakMap<IBlockState, IHtmlRead | null>()
 
-function readHtml(state: IHtmlBlockState, read: Read): IHtmlRead {
+function readHtml(state: IBlockState, read: Read): IHtmlRead | null {
+  if (state.name !== 'html-block') return null
   let html = READ.get(state)
-  if (!html) {
-    const blocks = blocksInHtml(state.text, read) ?? [state]
-    const last = blocks.at(-1)
-    const end = last?.name === 'html-block' ? missingEnd(last.text) : ''
-    const closed = last?.name === 'html-block' && end ? blocks.with(-1, { ...last, text: last.text + end }) : blocks
-    html = { blocks, closed }
+  if (html === undefined) {
+    const [first, below, ...others] = read(`\n${trimStart(state.text)}\n\nx`)
+    const isWhole = first?.name === 'html-block' && below?.name === 'paragraph' && others.length === 0
+    html = isWhole ? null : readParts(state, read)
     READ.set(state, html)
   }
   return html
 }
 
+function readParts(state: IHtmlBlockState, read: Read): IHtmlRead {
+  const blocks = blocksInHtml(state.text, read) ?? [state]
+  const last = blocks.at(-1)
+  const end = last?.name === 'html-block' ? missingEnd(last.text) : ''
+  const closed = last?.name === 'html-block' && end ? blocks.with(-1, { ...last, text: last.text + end }) : blocks
+  return { blocks, closed }
+}
+
 /** The document with all HTML as it is read. */
 export function writeHtml(states: readonly IBlockState[], read: Read): readonly IBlockState[] {
   const isOther = (state: IBlockState): boolean =>
-    'children' in state
-      ? state.children.some(isOther)
-      : state.name === 'html-block' && readHtml(state, read).closed[0] !== state
+    'children' in state ? state.children.some(isOther) : readHtml(state, read) !== null
   if (!states.some(isOther)) return states
   return states.flatMap((state, index) => {
     if ('children' in state) return Object.assign({}, state, { children: writeHtml(state.children, read) })
-    if (state.name !== 'html-block') return state
-    const { blocks, closed } = readHtml(state, read)
+    const html = readHtml(state, read)
     // At the end of what holds it nothing follows that could be lost.
-    return index < states.length - 1 ? closed : blocks
+    return (index < states.length - 1 ? html?.closed : html?.blocks) ?? state
   })
 }
