@@ -9,6 +9,7 @@ import { replaceFileSync } from './filesystem/replaceFile'
 import { t } from './i18n'
 import { handleMessage, push } from './ipc'
 import { PictureFiles } from './pictureFiles'
+import { explain } from './tellFailure'
 import { getRestoreBufferId } from './windows/restoreBufferId'
 import { isWhole, type StoredState } from './windows/storedState'
 
@@ -134,7 +135,7 @@ export class EditorBufferStore {
     push(win, 'ov::show-notification', {
       title: t(isProtected ? 'error.textsProtected' : 'error.textsUnprotected'),
       type: isProtected ? 'primary' : 'error',
-      message: error instanceof Error ? escapeHtml(error.message) : '',
+      message: error ? escapeHtml(explain(error)) : '',
       time: 20_000,
     })
   }

@@ -283,7 +283,7 @@ describe('closing with unsaved documents', () => {
     const closed = requests.filter(([what]) => what === 'close')
     expect(closed).toEqual(isClosed ? [['close', win.id]] : [])
     if (buttons.length > 1) {
-      const detail = `"${at('folder.md')}" is not a file.`
+      const detail = `"${at('folder.md')}" is not a file.\nClose: Changes will be lost`
       expect(asked.at(-1)?.options).toMatchObject({ message: 'Save failure', detail })
     }
   })

@@ -8,7 +8,6 @@ import { EXPORT_FORMATS, type ExportFormat } from '../../common/exportFormats'
 import type { ExportRequest, PdfPageOptions } from '../../common/records'
 import { letFinish } from '../app/quit'
 import { confirmReplacement } from '../documents/targetPath'
-import { toError } from '../exceptionHandler'
 import { isFile, writeFile } from '../filesystem'
 import { toFileName } from '../filesystem/title'
 import { t } from '../i18n'
@@ -16,7 +15,7 @@ import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { isSamePathSync } from '../services/files'
-import { tellFailure } from '../tellFailure'
+import { explain, tellFailure } from '../tellFailure'
 import { openFilesOf } from '../watcher'
 import { numberContents, pageNumbersOf } from './contentsPages'
 import { ExportPictures, type PlacedPicture } from './exportPictures'
@@ -99,7 +98,7 @@ async function write(win: Win, request: ExportRequest, format: ExportFormat, fil
     push(win, 'ov::export-success', { type, filePath })
   } catch (error) {
     log.error('Error while exporting:', error)
-    const reason = error instanceof PrintTooLong ? t('dialog.conversionTooLong') : toError(error).message
+    const reason = error instanceof PrintTooLong ? t('dialog.conversionTooLong') : explain(error)
     tellFailure(win, t('dialog.exportFailure'), reason || `Error happened when export ${filePath}`)
   } finally {
     clearTimeout(patience)

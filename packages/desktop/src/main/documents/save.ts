@@ -15,6 +15,7 @@ import { getLanguage, t } from '../i18n'
 import { onMessage, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
+import { explain } from '../tellFailure'
 import { openFilesOf } from '../watcher'
 import { getRestoreBufferId } from '../windows/restoreBufferId'
 import { fileTurns } from './fileTurns'
@@ -115,7 +116,7 @@ function write(win: Win, request: AskedRequest, path: string, failure: string, i
       }
       const error = toError(reason)
       log.error(failure, error)
-      push(win, 'ov::tab-save-failure', id, error.message, error instanceof MissingCharacter)
+      push(win, 'ov::tab-save-failure', id, explain(error), error instanceof MissingCharacter)
       return { id, state: 'failed', error }
     }
     // Another tab of the window may have the file open, so this counts for new paths too.
@@ -156,14 +157,16 @@ async function showUnsavedFilesMessage(win: Win, documents: SaveRequest[]): Prom
   return answer
 }
 
+/** Says which button it is that loses the changes. */
+const explainLoss = (button: string): string => withColon(t(button), t('dialog.changesWillBeLost'), getLanguage())
+
 /** Null when the user wants to go on. */
 export async function askToSave(win: Win, title: string, message: string): Promise<'save' | 'discard' | null> {
   const { response } = await runtime.dialog.message(win, {
     type: 'warning',
     title,
     message,
-    // Says which button it is that loses them.
-    detail: withColon(t('dialog.dontSave'), t('dialog.changesWillBeLost'), getLanguage()),
+    detail: explainLoss('dialog.dontSave'),
     buttons: [t('dialog.save'), t('dialog.dontSave'), t('dialog.cancel')],
     defaultId: 0,
     cancelId: 2,
@@ -235,7 +238,7 @@ async function closesAfterFailure(win: Win, error: Error): Promise<boolean> {
   const { response } = await runtime.dialog.message(win, {
     type: 'error',
     message: t('dialog.saveFailure'),
-    detail: error.message,
+    detail: `${explain(error)}\n${explainLoss('dialog.close')}`,
     buttons: [t('dialog.close'), t('dialog.keepOpen')],
     defaultId: 1,
     cancelId: 1,

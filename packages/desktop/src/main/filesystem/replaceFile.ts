@@ -134,7 +134,7 @@ async function writeInPlace(target: string, bytes: Uint8Array, lastLook?: () => 
         await flush(target)
       } catch {
         isWhole = false
-        if (error instanceof Error) error.message += ` The old text is kept as "${kept}".`
+        if (error instanceof Error) error.message = `The old text is kept as "${kept}". ${error.message}`
       }
       throw error
     }
@@ -257,7 +257,8 @@ async function create(temporary: string, target: string, mode: number): Promise<
     return await open(temporary, 'wx', mode)
   } catch (error) {
     // The user knows the document, not our file beside it.
-    if (error instanceof Error) error.message = error.message.replace(temporary, target)
+    if (error instanceof Error)
+      Object.assign(error, { message: error.message.replace(temporary, target), path: target })
     throw error
   }
 }

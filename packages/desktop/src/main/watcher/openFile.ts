@@ -304,7 +304,7 @@ export class OpenFile {
   private tellUnread(error: unknown): void {
     // A file that has gone meanwhile is reported as removed.
     if (this.isClosed || !(error instanceof Error) || ('code' in error && error.code === 'ENOENT')) return
-    tellFailure(this.win, t('dialog.watchFailure'), error)
+    tellFailure(this.win, t('dialog.watchFailure'), error, true)
   }
 
   // ---------------------------------------------------------------------------------------------

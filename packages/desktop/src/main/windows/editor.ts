@@ -286,7 +286,7 @@ export class EditorWindow {
 
   private loadFailed(error: unknown): void {
     log.error('Cannot open a document:', error)
-    tellFailure(this.nativeWindow, t('dialog.cannotOpenTab'), error)
+    tellFailure(this.nativeWindow, t('dialog.cannotOpenTab'), error, true)
   }
 
   openUntitledTab(selected = true, markdown = ''): void {

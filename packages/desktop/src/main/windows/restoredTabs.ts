@@ -54,7 +54,7 @@ export async function refreshTabs(win: Win, state: BufferedState, storedAt: numb
       if (isMissing) changes.push({ type: 'unlink', change: { pathname } })
       else await files?.find(pathname)?.unreadable()
       const title = isMissing ? 'dialog.fileMissing' : 'dialog.cannotOpenTab'
-      tellFailure(win, t(title, { name: escapeHtml(tab.filename) }), error)
+      tellFailure(win, t(title, { name: escapeHtml(tab.filename) }), error, true)
       return { ...tab, isSaved: false }
     }
   }

@@ -6,6 +6,7 @@ import { defineStore } from 'pinia'
 import { escapeHTML } from 'vorna/utils'
 import { ref, shallowRef, watch } from 'vue'
 import type { BufferedState, WatcherChange } from '../../../common/records'
+import { explainError } from '../../../common/systemErrors'
 import { bus } from '../bus'
 import { t } from '../i18n'
 import { desktop, fileUtils, ipc, path } from '../services/bridge'
@@ -59,15 +60,11 @@ function acceptName(name: string): boolean {
   return isName
 }
 
-/** What happened to the file or folder, where the system only gives a code. */
-function explain(error: unknown, pathname: string, refusal: 'noPermission' | 'unreadable' = 'noPermission'): string {
+function explain(error: unknown, pathname: string, isReading?: boolean): string {
   const message = error instanceof Error ? error.message : String(error)
   const name = path.basename(pathname)
-  if (message.startsWith('EEXIST')) return t('sideBar.problems.exists', { name })
-  if (message.startsWith('ENOENT')) return t('sideBar.problems.gone', { name })
-  if (/^(EACCES|EPERM|EROFS)/.test(message)) return t(`sideBar.problems.${refusal}`, { name })
   if (/EINVAL|subdirectory of self/.test(message)) return t('sideBar.problems.intoItself', { name })
-  return message
+  return explainError(message, name, t, isReading)
 }
 
 function warn(title: string, message: string, type: 'error' | 'warning' = 'error'): void {
@@ -197,7 +194,7 @@ export const useProjectStore = defineStore('project', () => {
     try {
       await fileUtils.readdir(folder)
     } catch (error) {
-      warn(t('sideBar.problems.title'), explain(error, folder, 'unreadable'))
+      warn(t('sideBar.problems.title'), explain(error, folder, true))
     }
   }
 
