@@ -84,7 +84,7 @@ test.each([
 
 test.each([
   ['a {++b|c++}{>>XY<<}', 'x', 'locked-mark'],
-  ['## a|\n\nb', '{Home}{Home}{ArrowRight}x', 'structure'],
+  ['## a|\n\nb', '{Home}{ArrowLeft}x', 'structure'],
   ['a|b', '{Enter}', 'split-paragraph'],
   ['[a]: http://b.c/d|e', 'x', 'structure'],
   ['## {--a--}{>>AB<<}|b', '{Backspace}', 'join-paragraph'],

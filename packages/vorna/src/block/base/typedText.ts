@@ -178,5 +178,7 @@ export function goOnAtEdge(
     offset >= written.offset &&
     written.text.slice(0, written.offset) + more + written.text.slice(written.offset) === text
   const typed = atEdge.typed + more
-  return isLast && !lostEmphasis({ ...atEdge, typed: typed + next }, read, false) ? { ...atEdge, typed } : null
+  // A marker stands for the letters that it is for.
+  const followed = typed + (SYNTAX.test(next) ? 'x' : next)
+  return isLast && !lostEmphasis({ ...atEdge, typed: followed }, read, false) ? { ...atEdge, typed } : null
 }
