@@ -2,9 +2,19 @@
  * Markdown cannot say where in its first block a copy began, nor that it ended with an empty line. The editor
  * remembers both, so that what was cut or copied can be put back as it was.
  */
-import type { Content } from '../block/base/content'
-import { isList, isListItem, joinNeighborLists, loosenAround, recordLoose } from '../block/base/lists'
+import {
+  blocksAfter,
+  insertRow,
+  isList,
+  isListItem,
+  joinNeighborLists,
+  loosenAround,
+  recordLoose,
+  removeRow,
+  replaceOutside,
+} from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
+import { createItemLike } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import { insertStatesAfter } from '../editor/insertStates'
 import { joined } from '../editor/joinText'
@@ -92,13 +102,20 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
   } else {
     holders[0] = wrapperBlock.replaceWith(createBlock(vorna, leaf)) ?? wrapperBlock
   }
-  let content: Content | null = null
+  // What is inside the item at the caret belongs to the last one.
+  const [, hasItems, ...outer] = openings.map(({ length }) => length > 1)
+  const inside = isListItem(holders[1]) && hasItems && !outer.includes(true) ? blocksAfter(holders[0]!) : []
+  removeRow(inside)
+  let [inner, last]: Parent[] = []
   for (const [depth, [first, ...following]] of openings.entries()) {
     const holder = holders[depth]
     if (isList(holder) && first && 'meta' in first && 'loose' in first.meta && first.meta.loose)
       recordLoose(holder, true)
-    if (holder && following.length > 0) content = insertFollowing(holder, following)
+    if (holder && following.length > 0) last = insertFollowing(holder, following, inner)
+    inner = following.length > 0 ? last : holder
   }
+  const content = last?.lastContentInDescendant()
+  if (last?.lastChild?.isParent()) joinNeighborLists(insertRow(inside, last.lastChild))
   if (head) anchorBlock.checkInlineUpdate()
   const lastText = content ?? anchorBlock
   const caret = content ? sewn.offset : anchorBlock.text.length - tail.length
@@ -110,8 +127,20 @@ export function pasteBlocks(context: IPasteContext, copied: ICopiedBlocks): bool
 /** An empty line at the end only parts what was copied from what follows, whatever kind of block that was. */
 function withPlainEnd(states: IBlockState[], tail: string): IBlockState[] {
   const end = states.at(-1)
-  if (states.length < 2 || !end || !('text' in end) || end.text) return states
-  return tail || states.length === 2 ? states.with(-1, { name: 'paragraph', text: '' }) : states.slice(0, -1)
+  if (!tail) return withoutEmptyEnd(states) ?? states
+  return states.length > 1 && end && 'text' in end && !end.text
+    ? states.with(-1, { name: 'paragraph', text: '' })
+    : states
+}
+
+/** Null when nothing is left. */
+function withoutEmptyEnd(states: IBlockState[]): IBlockState[] | null {
+  const end = states.at(-1)
+  const rest = states.length > 1 ? states.slice(0, -1) : null
+  if (!end || end.name === 'table') return states
+  if (!('children' in end)) return end.text ? states : rest
+  const children = withoutEmptyEnd(end.children)
+  return children ? [...(rest ?? []), Object.assign({}, end, { children })] : rest
 }
 
 /** The first text with its siblings, then the container that it is in with its own, and so on. */
@@ -141,12 +170,17 @@ function canContinue({ blockName }: Parent, leaf: ILeafState, head: string): boo
   return blockName === leaf.name || (WORDS.includes(blockName) && (!head || WORDS.includes(leaf.name)))
 }
 
-/** Blocks behind a block, or items behind an item. Gives the last text. */
-function insertFollowing(holder: Parent, states: readonly IBlockState[]): Content | null {
-  const last = insertStatesAfter(holder, states)
-  const content = last.lastContentInDescendant()
+/** Blocks behind a block, or items behind an item. Within a list they part what is behind its `inner` item from it. */
+function insertFollowing(holder: Parent, [first, ...others]: readonly IBlockState[], inner?: Parent): Parent {
+  const block = createBlock(holder.vorna, first!)
+  if (isListItem(inner) && inner.next) {
+    const place = createItemLike(inner)
+    inner.parent?.insertAfter(place, inner)
+    replaceOutside(place, block)
+  } else holder.parent?.insertAfter(block, holder)
+  const last = insertStatesAfter(block, others)
   loosenAround(isListItem(last) ? (last.lastChild ?? last) : last)
   if (!isListItem(last)) joinNeighborLists(holder.next)
   joinNeighborLists(last)
-  return content
+  return last
 }

@@ -62,12 +62,14 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
     if (!isFormat(first)) return copied
     const pieces = piecesOf(first.source(), { start: firstOffset, end: lastOffset })
     const seen = pieces.map((piece) => piece.seen).join('')
-    return Object.assign(copied, { isWords: firstOffset > first.wordsOffset, seen })
+    // At the start of a paragraph a dash or a number is one of its own.
+    const words = first.is('table.cell.content') ? 0 : Math.max(first.wordsOffset, 1)
+    return Object.assign(copied, { isWords: firstOffset >= words, seen })
   }
   const states = collectCopyState(range)
   const { hasHead, hasTail, isTailWhole } = readRange(range)
   const isWhole = !hasHead && (!hasTail || isTailWhole)
-  const blocks = { states: collectRangeState(range), isOpen: firstOffset > 0, ...(isWhole && { items: states }) }
+  const blocks = { states: collectRangeState(range), isOpen: hasHead, ...(isWhole && { items: states }) }
   // Whoever marks nothing but the break between two blocks takes that.
   return Object.assign(rendered(hub, markdownOf(states) || '\n'), { blocks })
 }

@@ -47,8 +47,8 @@ function buildRangeContainerState(block: Parent, start: IEnd | null, end: IEnd |
   if (state.name === 'table') return state
   if (!('children' in state)) {
     // A language without its code is nothing.
-    const isWhole = start?.content.is('language-input') || end?.content.is('language-input')
-    return isWhole ? state : truncateLeafState(state, start, end)
+    if (end?.content.is('language-input')) return end.offset > 0 ? state : { name: 'paragraph', text: '' }
+    return truncateLeafState(state, start?.content.is('language-input') ? null : start, end)
   }
 
   const blocks = [...block.children].filter((child) => child.isParent())

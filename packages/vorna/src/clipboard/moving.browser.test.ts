@@ -71,6 +71,23 @@ describe('back in its place, it is as it was', () => {
   })
 })
 
+test.each([
+  'a ‸b\nc\n‸d',
+  '- a:‸ b\n- ‸c',
+  '- a‸b\n  - c\n- d‸\n  - e',
+  'a‸b\n\n‸```js\nc\n```',
+  '```js\na‸b\nc‸d\n```',
+])('%j is as it was also if something was typed meanwhile', async (text) => {
+  const editor = mount(text, { caret: '‸' })
+  const { markdown } = editor
+  const cut = copy(editor, 'cut')
+  await editor.press('x')
+  await editor.press('{Backspace}')
+  await paste(editor, cut)
+  expect(editor.markdown).toBe(markdown)
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('a cut of nothing leaves nothing to put back', async () => {
   const editor = mount('a|')
   await editor.press('b')

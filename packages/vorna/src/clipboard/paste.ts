@@ -114,11 +114,13 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     const { anchorBlock, start, end } = context
     if (pasteIntoSource(context, isOwn ? recallSeen(text) : text)) return
     const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
-    const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart) : null
-    if (words !== null && !words.includes('\n')) return anchorBlock.replace({ start, end }, words)
+    const isLine = !text.includes('\n') || anchorBlock.is('paragraph.content')
+    const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart || !isLine) : null
+    if (words !== null && isLine) return anchorBlock.replace({ start, end }, words)
     const blocks = isOwn ? recallBlocks(text) : null
     makeRoom(hub, context, () => blocks?.states ?? (type === 'code' ? [] : readMarkdown(hub.vorna, markdownOf())))
-    if (!blocks || !pasteBlocks(context, blocks)) applyText(hub, context, { ...request, text, type, markdownOf })
+    if (!blocks || !pasteBlocks(context, blocks))
+      applyText(hub, context, { ...request, text: words ?? text, type, markdownOf })
   }
   place.edit(() => {
     dropBegunFormats(hub, markdownOf)
