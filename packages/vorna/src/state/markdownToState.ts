@@ -36,33 +36,57 @@ export const DEFAULT_OPTIONS: Readonly<IMarkdownToStateOptions> = {
   frontMatter: true,
 }
 
-/** Blocks and the source that they were read from. Tasks and other items in one list come as several. */
-export interface ISourceBlocks {
-  states: IBlockState[]
+/** A block and the source that it was read from, up to the next one. */
+export interface ISourceBlock {
+  readonly state: IBlockState
   source: string
+  readonly token?: BlockToken
 }
 
 /** The source of each outermost block, up to the next one: whoever edits a text need not read it once more. */
 const SOURCES = new WeakMap<IBlockState, string>()
 
 /** Blocks in a row, as they were read; null where one of them was not. */
-export function readSources(states: readonly IBlockState[]): ISourceBlocks[] | null {
+export function readSources(states: readonly IBlockState[]): ISourceBlock[] | null {
   return knownSources(states.map((state) => SOURCES.get(state) ?? '').join(''), states)
 }
 
 /** Null where these are not all blocks that the text was read as. */
-export function knownSources(text: string, states: readonly IBlockState[]): ISourceBlocks[] | null {
-  const blocks: ISourceBlocks[] = []
+export function knownSources(text: string, states: readonly IBlockState[]): ISourceBlock[] | null {
+  const blocks: ISourceBlock[] = []
   let length = 0
   for (const state of states) {
     const source = SOURCES.get(state)
     if (source === undefined || !text.startsWith(source, length)) return null
-    // Lists that are one in the text.
-    if (source === '') blocks.at(-1)?.states.push(state)
-    else blocks.push({ states: [state], source })
+    blocks.push({ state, source })
     length += source.length
   }
   return length === text.length ? blocks : null
+}
+
+function withSources(tokens: readonly BlockToken[], stateOf: (token: BlockToken) => IBlockState | null) {
+  const blocks: ISourceBlock[] = []
+  let space = ''
+  for (const token of tokens) {
+    const state = stateOf(token)
+    const last = blocks.at(-1)
+    // Nothing parts a note or a formula from a line below it that lacks the mark of their quote.
+    if (last && !last.source.endsWith('\n') && !/^[ \t]*\n/.test(token.raw)) last.source += '\n'
+    if (state) blocks.push({ state, source: space + token.raw, token })
+    else if (last) last.source += token.raw
+    else space += token.raw
+    if (state) space = ''
+  }
+  return blocks
+}
+
+/** The same for what stands in a block: its lines there, whatever stands before them. */
+export function sourcesInside({ token }: ISourceBlock, content: readonly IBlockState[]): ISourceBlock[] {
+  if (!token) return []
+  const states = content.values()
+  const tokens = token.type === 'list' ? token.items : 'tokens' in token ? (token.tokens as BlockToken[]) : []
+  // The box of a task can stand alone on its line.
+  return withSources(tokens, ({ type, raw }) => (type === 'space' && !trim(raw) ? null : (states.next().value ?? null)))
 }
 
 /** Markdown text as document state. Inline Markdown stays as written, in the blocks' texts. */
@@ -82,12 +106,12 @@ export class MarkdownToState {
   }
 
   /** The outermost blocks, each with the source up to the next one. What stands in an item is read in its own way. */
-  readSources(markdown: string, isInItem = false): ISourceBlocks[] {
+  readSources(markdown: string, isInItem = false): ISourceBlock[] {
     const text = markdown.replace(/\r\n?/g, '\n')
-    const plain = () => plainParagraphs(text).map((state) => ({ states: [state], source: `${sourceOf(state)}\n\n` }))
+    const plain = () => plainParagraphs(text).map((state) => ({ state, source: `${sourceOf(state)}\n\n` }))
     if (isUnreadable(text)) return plain()
     try {
-      return this.#outermost(text, isInItem).map(({ states, source }) => ({ states: giveInSources(states), source }))
+      return this.#outermost(text, isInItem).map((block) => ({ ...block, state: giveInSources([block.state])[0]! }))
     } catch (error) {
       if (error instanceof RangeError) return plain()
       throw error
@@ -97,11 +121,9 @@ export class MarkdownToState {
   #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
-      let space = ''
-      const states = this.#outermost(markdown).flatMap(({ states, source }) => {
-        for (const [index, state] of states.entries()) SOURCES.set(state, index > 0 ? '' : space + source)
-        space = states.length > 0 ? '' : source
-        return states
+      const states = this.#outermost(markdown).map(({ state, source }) => {
+        SOURCES.set(state, source)
+        return state
       })
       return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
     } catch (error) {
@@ -111,20 +133,8 @@ export class MarkdownToState {
     }
   }
 
-  #outermost(markdown: string, isInItem = false): ISourceBlocks[] {
-    const blocks: ISourceBlocks[] = []
-    let lastToken: BlockToken | undefined
-    for (const token of lexBlock(markdown, { ...this.#options, isInItem })) {
-      const state = this.#block(token, 0)
-      const last = blocks.at(-1)
-      const isSameList = token.type === 'list' && lastToken?.type === 'list' && token.raw === lastToken.raw
-      if (isSameList && state) last?.states.push(state)
-      else if (state) blocks.push({ states: [state], source: token.raw })
-      else if (last) last.source += token.raw
-      else blocks.push({ states: [], source: token.raw })
-      lastToken = token
-    }
-    return blocks
+  #outermost(markdown: string, isInItem = false): ISourceBlock[] {
+    return withSources(lexBlock(markdown, { ...this.#options, isInItem }), (token) => this.#block(token, 0))
   }
 
   /** Quotes, items and notes always hold something to put the caret in. */

@@ -1,9 +1,11 @@
 /** What the writer asks about a block and the one before it: whether they read back as two, and as what they are. */
-import { isBlockName } from '../block/kinds'
+import { isBlockName, KINDS } from '../block/kinds'
 import type {
+  IBlockQuoteState,
   IBlockState,
   IBulletListState,
   ICodeBlockState,
+  IFootnoteState,
   IListItemState,
   IOrderListState,
   ITableCellState,
@@ -31,6 +33,10 @@ export function isWritable(state: IBlockState): state is WritableState {
 export function isList(state: IBlockState): state is ListState {
   return state.name === 'bullet-list' || state.name === 'order-list' || state.name === 'task-list'
 }
+
+/** Lists, items, quotes and notes. */
+export const isContainer = (state: IBlockState): state is ListState | ItemState | IBlockQuoteState | IFootnoteState =>
+  ['blocks', 'items'].includes(KINDS[state.name].holds)
 
 export function isBlank(state: IBlockState | undefined): boolean {
   return state === undefined || (state.name === 'paragraph' && !/[^ \t\n]/.test(state.text))

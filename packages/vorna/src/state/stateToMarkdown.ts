@@ -90,7 +90,7 @@ export class ExportMarkdown {
   }
 
   #read(markdown: string): IBlockState[] {
-    return this.#reader.readSources(markdown).flatMap(({ states }) => states)
+    return this.#reader.readSources(markdown).map(({ state }) => state)
   }
 
   /** Ends with one line feed; an empty list gives an empty text. */

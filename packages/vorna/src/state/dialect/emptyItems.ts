@@ -18,13 +18,15 @@ function startOfEmptyItems(text: string): number {
  */
 export function readEmptyItems(tokens: readonly BlockToken[], isInItem = false): BlockToken[] {
   const result: BlockToken[] = []
+  let empty: IListToken | undefined
   for (const token of tokens) {
     if (token.type === 'list') {
       for (const item of token.items) item.tokens = readEmptyItems(item.tokens, true)
       const before = result.findLast(({ type }) => type !== 'space')
-      if (before?.type === 'list' && before.raw === '' && markerOf(before) === markerOf(token)) {
-        for (const item of token.items) before.items.push(item)
-        before.loose ||= token.loose
+      if (empty && before === empty && markerOf(empty) === markerOf(token)) {
+        for (const item of token.items) empty.items.push(item)
+        empty.loose ||= token.loose
+        empty.raw += token.raw
         continue
       }
     } else if (isHolder(token)) {
@@ -34,8 +36,11 @@ export function readEmptyItems(tokens: readonly BlockToken[], isInItem = false):
     if (isInItem && (token.type === 'text' || token.type === 'paragraph')) {
       const start = startOfEmptyItems(token.text)
       if (start === token.text.length) continue
-      for (const line of token.text.slice(start + 1).split('\n')) addEmptyItem(result, line.trim())
+      const lines = token.raw.split(/(?<=\n)/)
+      const markers = token.text.slice(start + 1).split('\n')
       token.text = token.text.slice(0, start)
+      token.raw = lines.slice(0, -markers.length).join('')
+      for (const raw of lines.slice(-markers.length)) empty = addEmptyItem(result, raw)
     }
   }
   return result
@@ -45,9 +50,14 @@ function markerOf({ items }: IListToken): string | undefined {
   return items[0]?.raw.trimStart()[0]
 }
 
-function addEmptyItem(tokens: BlockToken[], marker: string): void {
-  const item: IListItemToken = { type: 'list_item', raw: marker, task: false, loose: false, text: '', tokens: [] }
-  const list = tokens.at(-1)
-  if (list?.type === 'list' && markerOf(list) === marker) list.items.push(item)
-  else tokens.push({ type: 'list', raw: '', ordered: false, start: '', loose: false, items: [item] })
+function addEmptyItem(tokens: BlockToken[], raw: string): IListToken {
+  const item: IListItemToken = { type: 'list_item', raw, task: false, loose: false, text: '', tokens: [] }
+  let list = tokens.at(-1)
+  if (list?.type !== 'list' || markerOf(list) !== raw.trim()) {
+    list = { type: 'list', raw: '', ordered: false, start: '', loose: false, items: [] }
+    tokens.push(list)
+  }
+  list.items.push(item)
+  list.raw += raw
+  return list
 }

@@ -90,5 +90,5 @@ export function footnoteExtension(): MarkedExtension {
  * too, or code in a footnote would gain it at each save.
  */
 function footnoteBody(content: string): string {
-  return content.replace(/\n(?: {4}| {0,3}\t| {1,3}(?=\n|$))/g, '\n').replace(/^\n+/, '')
+  return content.replace(/\n(?: {4}| {0,3}\t| {1,3}(?=\n|$))/g, '\n')
 }

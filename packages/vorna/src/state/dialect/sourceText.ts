@@ -149,10 +149,9 @@ function restoreContained(
     } else if (token.type === 'blockquote') {
       restoreContained(token.tokens, source, line, [...containers, { type: 'quote' }])
     } else if (token.type === 'footnote') {
-      const [head = '', newlines = ''] = /^[^\n]*?\]:[ \t]*(\n*)/.exec(token.raw) ?? []
-      const label = head.length - newlines.length
-      const footnote = { type: 'item', firstLine: line, marker: label, indent: 4 } as const
-      restoreContained(token.tokens, source, line + newlines.length, [...containers, footnote])
+      const [label = ''] = /^[^\n]*?\]:[ \t]*/.exec(token.raw) ?? []
+      const footnote = { type: 'item', firstLine: line, marker: label.length, indent: 4 } as const
+      restoreContained(token.tokens, source, line, [...containers, footnote])
     } else {
       restoreLeaf(token)
       restoreLines(token, source, line, containers)
@@ -284,7 +283,7 @@ function cutColumns(line: string, column: number, width: number): string {
   return ' '.repeat(Math.max(0, at - end)) + line.slice(index)
 }
 
-function countNewlines(text: string): number {
+export function countNewlines(text: string): number {
   let count = 0
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count += 1
   return count

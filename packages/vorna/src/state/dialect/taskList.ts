@@ -1,3 +1,5 @@
+import { trim } from '../trim'
+import { countNewlines } from './sourceText'
 import { type BlockToken, type IListItemToken, type IListToken, isHolder, type ListType } from './tokens'
 
 /** A bullet or a delimiter, and the box of a task behind it. */
@@ -51,13 +53,21 @@ function unorderedLists(list: IListToken): IListToken[] {
     }
     current.items.push(item)
   }
-  if (lists.length > 1) for (const part of lists) part.loose &&= isLoose(part)
+  if (lists.length === 1) return lists
+  let lines = list.raw.split(/(?<=\n)/)
+  for (const part of lists) {
+    part.loose &&= isLoose(part)
+    const count = part === lists.at(-1) ? lines.length : countNewlines(part.items.map(({ raw }) => raw).join(''))
+    part.raw = lines.slice(0, count).join('')
+    lines = lines.slice(count)
+  }
   return lists
 }
 
 /** An empty line between two lists loosens neither of them. */
 function isLoose({ items }: IListToken): boolean {
-  const isParted = ({ tokens }: IListItemToken) => tokens.slice(0, -1).some(({ type }) => type === 'space')
+  const isParted = ({ tokens }: IListItemToken) =>
+    tokens.slice(0, -1).some(({ type, raw }) => type === 'space' && !trim(raw))
   return items.length < 2 || items.some(isParted) || items.slice(0, -1).some(({ raw }) => /\n[ \t]*\n\s*$/.test(raw))
 }
 
@@ -92,7 +102,8 @@ function removeTaskMarker(item: IListItemToken): void {
     item.tokens = item.tokens.filter((token) => token !== first)
   } else if (first?.type === 'text' || first?.type === 'paragraph') {
     first.text = first.text.trimStart().replace(TASK_PREFIX, '')
-    if (!first.text) item.tokens = item.tokens.filter((token) => token !== first)
+    // Its line is still one of the item's.
+    if (!first.text) Object.assign(first, { type: 'space' })
   }
 }
 

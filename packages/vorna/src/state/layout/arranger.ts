@@ -5,11 +5,10 @@
  */
 
 import { isEqual, pick } from 'es-toolkit'
-import { KINDS } from '../../block/kinds'
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
-import { type ItemState, isList, isSeparated, isWritable, type ListState } from '../siblings'
+import { type ItemState, isContainer, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isLines, isRightAt, statesIn } from './check'
 import { type ILead, type IMark, leadOf, linesAround } from './containers'
@@ -20,8 +19,6 @@ import { keyOf, pair } from './pairs'
 import { BLANK, type IDialect, type IInside, type IPart, linesIn, textIn, told, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
-
-export const isContainer = ({ name }: IBlockState) => ['blocks', 'items'].includes(KINDS[name].holds)
 
 /** Each of more blocks is not tried by itself. */
 const MOST_TRIED = 20

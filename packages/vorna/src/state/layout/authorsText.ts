@@ -8,7 +8,8 @@ import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { getFrontMatterInfo } from '../dialect/frontMatter'
 import { knownSources } from '../markdownToState'
-import { Arranger, isContainer } from './arranger'
+import { isContainer } from '../siblings'
+import { Arranger } from './arranger'
 import { FormerParts } from './formerParts'
 import { type ILine, linesOf, textOf } from './lines'
 import { adopt, BLANK, type IDialect, type IPart, linesIn, partsOf, textIn, told, writtenLines } from './parts'
@@ -84,11 +85,9 @@ const areSame = (one: readonly IBlockState[], other: readonly IBlockState[]) =>
 /** A text with the blocks that it says. An edit makes another one (`after`). */
 export class Layout {
   static of(given: string, states: readonly IBlockState[], dialect: IDialect, former = new FormerParts()): Layout {
-    const { parts, tail } = partsOf(linesOf(given), dialect, knownSources(given, states))
+    const { head, parts, tail } = partsOf(linesOf(given), knownSources(given, states) ?? dialect.read(given))
     const own = adopt(parts, told(states))
     if (!own) return new Layout('', [], [], BLANK, dialect, former).after(states)
-    const head = own[0]?.gap ?? []
-    if (own[0]) own[0] = { ...own[0], gap: undefined }
     if (!dialect.ownsLists) return new Layout(given, own, head, tail, dialect, former)
     const written = own.map((part) =>
       isContainer(part.state) ? { ...part, lines: writtenLines(part.state, dialect) } : part,
@@ -179,7 +178,7 @@ function withoutFrontMatter(parts: IPart[], { read }: IDialect): IPart[] {
   if (!first || first.state.name === 'frontmatter') return parts
   if (!/^(?:---|\+\+\+|;;;|\{)$/.test(first.lines[0]?.text ?? '')) return parts
   const { token } = getFrontMatterInfo(`${textIn(parts)}\n`)
-  if (!token || read(token.raw)[0]?.states[0]?.name !== 'frontmatter') return parts
+  if (!token || read(token.raw)[0]?.state.name !== 'frontmatter') return parts
   const [line, ...lines] = first.lines
   const text = first.state.name === 'thematic-break' ? '***' : `\\${line!.text}`
   return [{ ...first, lines: [{ text }, ...lines], own: first.own ?? first }, ...parts.slice(1)]

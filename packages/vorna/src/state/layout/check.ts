@@ -69,7 +69,7 @@ function abridge(part: IPart): IPart {
 
 /** What a text says that begins with a block. It is front matter only where that is meant. */
 export function statesIn(text: string, { state }: IPart, { read }: IDialect, isInItem = false): IBlockState[] {
-  return read(`${state.name === 'frontmatter' ? '' : '\n'}${text}\n`, isInItem).flatMap(({ states }) => states)
+  return read(`${state.name === 'frontmatter' ? '' : '\n'}${text}\n`, isInItem).map(({ state }) => state)
 }
 
 export function isRightAt(parts: readonly IPart[], cluster: Cluster, dialect: IDialect, isInItem = false): boolean {

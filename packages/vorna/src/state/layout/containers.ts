@@ -72,7 +72,7 @@ function withoutTabs(text: string, start: number): string {
 }
 
 /** The lines of a container without what marks them as its own. */
-export function linesInside(state: IBlockState, lines: readonly ILine[], lead: ILead, hasTabs: boolean): ILine[] {
+export function linesInside(state: IBlockState, lines: readonly ILine[], lead: ILead): ILine[] {
   return lines.map((line, index) => {
     let [own, text, isLazy] = ['', '', false]
     if (index === 0) [own, text] = [lead.first.slice(0, line.text.length), line.text.slice(lead.first.length)]
@@ -87,15 +87,14 @@ export function linesInside(state: IBlockState, lines: readonly ILine[], lead: I
     // Whatever it looks like, it goes on with the text above.
     if (isLazy && BLOCK_LIKE.test(text)) text = `    ${text}`
     const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text, isLazy }
-    const leads = [from, ...(line.leads ?? [])]
-    if (!hasTabs) from.text = withoutTabs(text, columnOf({ text, leads }))
-    return { text: from.text, leads }
+    return { text, leads: [from, ...(line.leads ?? [])] }
   })
 }
 
 /** The same the other way round. What has not changed is as it was. */
 export function linesAround(inner: readonly ILine[], { first, rest }: ILead): ILine[] {
-  return (inner.length > 0 ? inner : [{ text: '' }]).map(({ text, leads }: ILine, index) => {
+  return (inner.length > 0 ? inner : [{ text: '' }]).map((line: ILine, index) => {
+    const { text, leads } = line
     const usual = index === 0 ? first : rest
     const [from, ...others] = leads ?? []
     // An empty line does not tell how others begin.
@@ -105,7 +104,7 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it.
     const space = lead.endsWith('>') && /^[ \t]/.test(text) ? ' ' : ''
-    return { text: text ? lead + space + text : lead.trimEnd(), leads: others }
+    return { text: text ? lead + space + withoutTabs(text, columnOf(line)) : lead.trimEnd(), leads: others }
   })
 }
 

@@ -1,8 +1,10 @@
 /** The blocks of lists, items, quotes and notes, with the lines that say them there. */
 import type { IBlockState } from '../../types'
-import { isList } from '../siblings'
+import { type ISourceBlock, sourcesInside } from '../markdownToState'
+import { isContainer, isList } from '../siblings'
 import { type IMark, itemsIn, linesInside, markOf, ownLead } from './containers'
-import { adopt, BLANK, type IDialect, type IInside, type IPart, partsOf, told } from './parts'
+import { type IDialect, type IInside, type IPart, partsOf, textIn, told } from './parts'
+import { isSameBlock } from './sameBlocks'
 
 /** What stands in a container. The box of a task is a part of its text, whatever that looks like. */
 export function contentOf(state: Extract<IBlockState, { children: unknown }>): readonly IBlockState[] {
@@ -14,41 +16,35 @@ export function contentOf(state: Extract<IBlockState, { children: unknown }>): r
   return [{ ...first, text: box + first.text }, ...others]
 }
 
-function withUsualBox([first, ...others]: readonly IPart[]): IPart[] {
-  if (first?.state.name !== 'paragraph') return first ? [first, ...others] : []
-  const text = first.state.text.replace(/^\[[ xX]\][ \t]*/, (box) => `${box.slice(0, 3).toLowerCase()} `)
-  return [{ ...first, state: { ...first.state, text } }, ...others]
-}
-
 /** What stands in a list, an item, a quote or a note. */
-export function insideOf({ state, lines, inside }: IPart, dialect: IDialect): IInside | null {
-  if (inside) return inside
-  if (!('children' in state) || state.name === 'table' || !lines[0]) return null
+export function insideOf(part: IPart, { read }: IDialect): IInside | undefined {
+  const { state, lines, inside } = part
+  if (inside || !isContainer(state)) return inside
+  // A long list is read item by item.
   if (isList(state)) {
     const items = itemsIn(lines)
-    if (items.length !== state.children.length) return null
-    return {
-      parts: items.map(({ gap, lines }, at) => ({
+    const parts = items.map(
+      (item, at): IPart => ({
+        ...item,
+        gap: at > 0 ? item.gap : undefined,
         state: state.children[at]!,
-        gap: at > 0 ? gap : undefined,
-        lines,
-      })),
-    }
+      }),
+    )
+    return items.length === state.children.length ? { parts } : undefined
   }
-  const lead = ownLead(state, lines[0])
-  if (!lead) return null
-  const isInItem = state.name !== 'block-quote' && state.name !== 'footnote'
-  for (const hasTabs of [false, true]) {
-    // Nothing in there is front matter.
-    const inner = [...BLANK, ...linesInside(state, lines, lead, hasTabs)]
-    const { parts, tail } = partsOf(inner, dialect, null, isInItem)
-    const own = adopt(state.name === 'task-list-item' ? withUsualBox(parts) : parts, contentOf(state))
-    if (!own) continue
-    const [first, ...others] = own
-    if (!first) return { parts: [], lead }
-    return { parts: [{ ...first, gap: undefined }, ...others], head: first.gap?.slice(1) ?? [], tail, lead }
-  }
-  return null
+  const [block, ...others] = read(`\n${textIn([part])}\n`)
+  const own = block && isList(block.state) ? sourcesInside(block, block.state.children)[0] : block
+  return own && others.length === 0 && isSameBlock(own.state, state) ? inSource(part, own) : undefined
+}
+
+/** With all that stands in there. */
+function inSource({ state, lines }: IPart, source: ISourceBlock): IInside | undefined {
+  if (!isContainer(state)) return undefined
+  const blocks = sourcesInside(source, isList(state) ? state.children : contentOf(state))
+  const lead = isList(state) ? undefined : ownLead(state, lines[0]!)
+  if (lead === null) return undefined
+  const { head, parts, tail } = partsOf(lead ? linesInside(state, lines, lead) : lines, blocks)
+  return { head, parts: parts.map((part, at) => ({ ...part, inside: inSource(part, blocks[at]!) })), tail, lead }
 }
 
 /** How an item begins, or a list with its first one. */

@@ -1,15 +1,15 @@
 /** The blocks of a text with the lines that say them. */
 import type { IBlockState } from '../../types'
-import type { ISourceBlocks } from '../markdownToState'
-import { isBlank, isList } from '../siblings'
-import { type ILead, itemsIn } from './containers'
+import type { ISourceBlock } from '../markdownToState'
+import { isBlank } from '../siblings'
+import type { ILead } from './containers'
 import { type ILine, isBlankLine, linesOf, textOf } from './lines'
 import { isSameBlock } from './sameBlocks'
 
 /** How a text is read and written. */
 export interface IDialect {
   /** What stands in an item is read in its own way. */
-  read(markdown: string, isInItem?: boolean): readonly ISourceBlocks[]
+  read(markdown: string, isInItem?: boolean): readonly ISourceBlock[]
   write(states: readonly IBlockState[]): string
   /** The document with what its comments hide, where they go over several blocks. */
   hide?(states: readonly IBlockState[]): readonly IBlockState[]
@@ -46,51 +46,31 @@ export const textIn = (parts: readonly IPart[]) => textOf(linesIn(parts))
 export const linesIn = (parts: ReadonlyArray<Pick<IPart, 'gap' | 'lines'>>): ILine[] =>
   parts.flatMap(({ gap = [], lines }, index) => (index > 0 ? [...gap, ...lines] : lines))
 
-/** The blocks of a text, and the empty lines behind them. */
-export function partsOf(
-  lines: readonly ILine[],
-  { read }: IDialect,
-  known?: readonly ISourceBlocks[] | null,
-  isInItem = false,
-): { parts: IPart[]; tail: readonly ILine[] } {
+/** The blocks that some lines say, and the empty lines around them. */
+export function partsOf(lines: readonly ILine[], blocks: readonly ISourceBlock[]) {
   const starts: number[] = []
-  const blocks: Array<readonly IBlockState[]> = []
   let line = 0
-  const text = lines.at(-1)?.text === '' ? textOf(lines) : `${textOf(lines)}\n`
-  for (const { states, source } of known ?? read(text, isInItem)) {
-    if (states.length > 0) {
-      starts.push(line + breaksIn(source, source.search(/[^ \t\n]|$/)))
-      blocks.push(states)
-    }
+  for (const { source } of blocks) {
+    starts.push(line + breaksIn(source, source.search(/[^ \t\n]|$/)))
     line += breaksIn(source)
   }
-  const parts: IPart[] = []
-  let gap = lines.slice(0, starts[0] ?? lines.length)
-  for (const [index, states] of blocks.entries()) {
+  const head = lines.slice(0, starts[0] ?? 0)
+  let gap: readonly ILine[] | undefined
+  const parts = blocks.map(({ state }, index): IPart => {
     const own = lines.slice(starts[index], starts[index + 1])
     let end = own.length
     while (end > 0 && isBlankLine(own[end - 1]!)) end -= 1
-    for (const part of partsByState(states, own.slice(0, end), gap)) parts.push(part)
+    const part = { state, gap, lines: own.slice(0, end) }
     gap = own.slice(end)
-  }
-  return { parts, tail: gap }
+    return part
+  })
+  return { head, parts, tail: gap ?? lines }
 }
 
 function breaksIn(text: string, end = text.length): number {
   let count = 0
   for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) count += 1
   return count
-}
-
-/** Tasks and other items in one list are several lists. */
-function partsByState(states: readonly IBlockState[], lines: readonly ILine[], gap: readonly ILine[]): IPart[] {
-  const [first, ...others] = states
-  if (others.length === 0) return first ? [{ state: first, gap, lines }] : []
-  const items = itemsIn(lines)
-  return states.map((state, index) => {
-    const own = isList(state) ? items.splice(0, state.children.length) : []
-    return { state, gap: index > 0 ? (own[0]?.gap ?? []) : gap, lines: linesIn(own) }
-  })
 }
 
 /** Markdown has no word for an empty paragraph among others: nothing is written for it. */
