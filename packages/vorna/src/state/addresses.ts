@@ -29,7 +29,7 @@ export function changeAddresses(markdown: string, change: Change, options?: Part
   const text = holdData(markdown)
   const states = reader.generate(text)
   const layout = Layout.of(text, states, {
-    read: (some, isInItem) => reader.readSources(some, isInItem),
+    read: (some) => reader.readSources(some),
     write: (some) => holdData(writer.generate(some)),
   })
   return giveData(layout.after(states.map((state) => rewriteBlock(state, addressRewrite(change)))).text)

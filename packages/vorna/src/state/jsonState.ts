@@ -207,7 +207,7 @@ export class JSONState {
     const { listIndentation } = this.vorna.options
     const writer = new ExportMarkdown({ listIndentation, keepsNames: true, reader })
     return {
-      read: (markdown, isInItem) => reader.readSources(markdown.toWellFormed(), isInItem),
+      read: (markdown) => reader.readSources(markdown.toWellFormed()),
       write: (states) => holdData(writer.generate(states)),
       hide: (states) => writer.hide(states),
       // Who has chosen an indent for lists wants it everywhere.

@@ -105,13 +105,13 @@ export class MarkdownToState {
     return markdown === given ? states : giveInSources(states)
   }
 
-  /** The outermost blocks, each with the source up to the next one. What stands in an item is read in its own way. */
-  readSources(markdown: string, isInItem = false): ISourceBlock[] {
+  /** The outermost blocks, each with the source up to the next one. */
+  readSources(markdown: string): ISourceBlock[] {
     const text = markdown.replace(/\r\n?/g, '\n')
     const plain = () => plainParagraphs(text).map((state) => ({ state, source: `${sourceOf(state)}\n\n` }))
     if (isUnreadable(text)) return plain()
     try {
-      return this.#outermost(text, isInItem).map((block) => ({ ...block, state: giveInSources([block.state])[0]! }))
+      return this.#outermost(text).map((block) => ({ ...block, state: giveInSources([block.state])[0]! }))
     } catch (error) {
       if (error instanceof RangeError) return plain()
       throw error
@@ -133,8 +133,8 @@ export class MarkdownToState {
     }
   }
 
-  #outermost(markdown: string, isInItem = false): ISourceBlock[] {
-    return withSources(lexBlock(markdown, { ...this.#options, isInItem }), (token) => this.#block(token, 0))
+  #outermost(markdown: string): ISourceBlock[] {
+    return withSources(lexBlock(markdown, this.#options), (token) => this.#block(token, 0))
   }
 
   /** Quotes, items and notes always hold something to put the caret in. */

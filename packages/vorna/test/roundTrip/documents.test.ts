@@ -57,7 +57,7 @@ test.each(DOCUMENTS)('%s keeps its layout around an edit', (path) => {
   const markdown = readFileSync(`${packages}/${path}`, 'utf8').replaceAll('\r\n', '\n')
   const reader = new MarkdownToState(GFM)
   const before = Layout.of(markdown, read(markdown, GFM), {
-    read: (text, isInItem) => reader.readSources(text, isInItem),
+    read: (text) => reader.readSources(text),
     write,
   })
   expect(before.text.trimEnd()).toBe(markdown.trimEnd())

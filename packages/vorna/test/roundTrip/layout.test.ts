@@ -14,7 +14,7 @@ import { choices, randomMarkdown } from './generate'
 const states = (markdown: string) => read(markdown, WHOLE_DIALECT)
 const rewrite = (markdown: string) => write(states(markdown))
 const dialect: IDialect = {
-  read: (markdown, isInItem) => new MarkdownToState(WHOLE_DIALECT).readSources(markdown, isInItem),
+  read: (markdown) => new MarkdownToState(WHOLE_DIALECT).readSources(markdown),
   write,
 }
 const given = (markdown: string) => Layout.of(markdown, states(markdown), dialect)
@@ -120,7 +120,7 @@ test.each([
   [
     'an item loses its text',
     '- a\n    - x\n- b\n\t- c\n\t\t- d\n- e\n    - f\n',
-    '- a\n    - x\n- - c\n\t- d\n- e\n    - f\n',
+    '- a\n    - x\n- - c\n\t  - d\n- e\n    - f\n',
   ],
   ['a wide item comes into the one above', '*   a\n*   b\n\n    c\n*   d\n', '*   a\n    *   b\n\n        c\n*   d\n'],
   [
@@ -148,7 +148,7 @@ test.each([
     '-\ta\n\n\t1.\tb\n-\tc\n\n\t        d\n-\te\n',
   ],
   ['two lists in other columns become one', ' *  a\n\nb\n\n*    c\n', ' *  a\n\n*    c\n'],
-  ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t- c\n\n1.\td\n'],
+  ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
 })

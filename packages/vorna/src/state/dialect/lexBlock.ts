@@ -16,8 +16,6 @@ export interface IDialectOptions {
   isGitlabCompatibilityEnabled?: boolean
   frontMatter?: boolean
   superSubScript?: boolean
-  /** Whether the text is what stands in an item, where other lines begin a list. */
-  isInItem?: boolean
 }
 
 export const DIALECT_DEFAULTS: Readonly<Required<IDialectOptions>> = {
@@ -26,7 +24,6 @@ export const DIALECT_DEFAULTS: Readonly<Required<IDialectOptions>> = {
   isGitlabCompatibilityEnabled: true,
   frontMatter: true,
   superSubScript: true,
-  isInItem: false,
 }
 
 /** How each formula ends that is a block, and some that are not. */
@@ -34,7 +31,7 @@ const CLOSED_FORMULA = /\$[ \t]*(?:\{[^{}\n]*\}[ \t]*)?$/m
 
 /** Markdown as block tokens. Inline Markdown stays text, written as in the source. */
 export function lexBlock(markdown: string, options: IDialectOptions = {}): BlockToken[] {
-  const { footnote, math, isGitlabCompatibilityEnabled, frontMatter, isInItem } = { ...DIALECT_DEFAULTS, ...options }
+  const { footnote, math, isGitlabCompatibilityEnabled, frontMatter } = { ...DIALECT_DEFAULTS, ...options }
   const text = markdown.includes('\r') ? markdown.replace(/\r\n?/g, '\n') : markdown
   const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
 
@@ -45,11 +42,10 @@ export function lexBlock(markdown: string, options: IDialectOptions = {}): Block
   if (blocks.footnote) marked.use(footnoteExtension())
   const lexer = createLexer(marked.defaults, blocks, src)
 
-  lexer.state.top = !isInItem
   const copy = expandMarkerTabs(src)
   const lexed = lexer.blockTokens(copy, []) as BlockToken[]
   restoreSourceText(lexed, src, copy)
-  const tokens = compatibleTaskList(readEmptyItems(lexed, isInItem))
+  const tokens = compatibleTaskList(readEmptyItems(lexed))
   const visit = walkTokens({ math, isGitlabCompatibilityEnabled })
   visitAll(tokens, visit)
   return token ? [token, ...tokens] : tokens

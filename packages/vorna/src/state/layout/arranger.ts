@@ -10,13 +10,13 @@ import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
 import { type ItemState, isContainer, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
-import { around, type Cluster, clustersOf, isLines, isRightAt, statesIn } from './check'
-import { type ILead, type IMark, leadOf, linesAround } from './containers'
+import { around, type Cluster, clustersOf, isLines, isRightAt, type Reading, readingIn, readingOf } from './check'
+import { type ILead, type IMark, leadOf, linesAround, withoutTabs } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
-import { editedLines, type ILine, inTabs, linesOf, textOf } from './lines'
+import { editedLines, type ILine, inTabs, linesOf, textOf, widthOf } from './lines'
 import { keyOf, pair } from './pairs'
-import { BLANK, type IDialect, type IInside, type IPart, linesIn, textIn, told, writtenLines } from './parts'
+import { BLANK, type IDialect, type IInside, type IPart, linesIn, told, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -28,8 +28,11 @@ interface IPlace {
   /** An item, whose list can be loose. */
   list?: { isLoose: boolean; mark: IMark; nested: () => IMark | undefined }
   depth: number
+  /** Where its lines begin on the page. */
+  column: number
   /** The list above or below a new one. */
   beside?: IPart
+  read: Reading
   /** With the writer's form for what has changed where the author's does not say the same. */
   isCareful: boolean
 }
@@ -50,7 +53,7 @@ export class Arranger {
   arrange(old: readonly IPart[], next: readonly IBlockState[]): IPart[] {
     this.#old = old
     this.#next = next
-    return this.#checked(old, next, { depth: 0, isCareful: false })
+    return this.#checked(old, next, { depth: 0, column: 0, read: readingOf(this.dialect), isCareful: false })
   }
 
   #checked(old: readonly IPart[], next: readonly IBlockState[], place: IPlace): IPart[] {
@@ -142,16 +145,18 @@ export class Arranger {
     const inside = before && insideOf(before, this.dialect)
     if (before && !inside) return null
     const { parts, head = [], tail = [], lead: own }: IInside = inside ?? { parts: [] }
-    const inner: IPlace = { list, depth: place.depth + 1, isCareful: place.isCareful }
-    const children = contentOf(state)
-    const next = place.isCareful ? this.#checked(parts, children, inner) : this.#arrange(parts, children, inner)
-    const [first] = next
-    if (first && list) next[0] = outdented(first)
     const isNote = state.name === 'footnote'
     const usual = isNote ? { first: `[^${state.meta.identifier}]: `, rest: '    ' } : { first: '> ', rest: '> ' }
     const isSameNote =
       !isNote || (before?.state.name === 'footnote' && before.state.meta.identifier === state.meta.identifier)
     const marks = lead ?? (isSameNote ? own : undefined) ?? usual
+    const column = place.column + widthOf(marks.rest, place.column)
+    const read = readingIn(place.read, state, marks)
+    const inner: IPlace = { list, depth: place.depth + 1, column, read, isCareful: place.isCareful }
+    const children = contentOf(state)
+    const next = place.isCareful ? this.#checked(parts, children, inner) : this.#arrange(parts, children, inner)
+    const [first] = next
+    if (first && list) next[0] = outdented(first)
     return {
       lines: linesAround([...head, ...linesIn(next), ...tail], marks),
       inside: { parts: next, head, tail, lead: marks },
@@ -194,7 +199,7 @@ export class Arranger {
       const [first] = contentOf(item)
       if (first?.name === 'code-block' && first.meta.type === 'indented') mark.space = ' '
       const list = { isLoose: state.meta.loose, mark, nested }
-      const lines = this.#container(item, source, place, leadOf(mark), list)
+      const lines = this.#container(item, source, place, leadOf(mark, place.column), list)
       return { state: item, gap: known && source?.gap, ...(lines ?? { lines: this.#writtenItem(state, item, mark) }) }
     })
     const usualGap = state.meta.loose ? BLANK : []
@@ -223,16 +228,14 @@ export class Arranger {
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
   #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster, place: IPlace): void {
-    const isInItem = place.list !== undefined
-    const isRight = () => isRightAt(parts, cluster, this.dialect, isInItem)
+    const isRight = () => isRightAt(parts, cluster, place.read)
     if (isRight()) return
     const [first, last] = around(parts, cluster)
     const some = parts.slice(first, last)
-    const states = some.map(({ state }) => state)
-    const text = this.dialect.write(states)
+    const written = { ...some[0]!, lines: linesOf(this.dialect.write(some.map(({ state }) => state))) }
     const next = parts.map(({ state }) => state)
     const anew = this.#arrange(old, next, { ...place, isCareful: true }).slice(first, last)
-    const forms = some.map((part, index) => this.#formsOf(part, pick(anew[index]!, ['lines', 'inside'])))
+    const forms = some.map((part, index) => this.#formsOf(part, pick(anew[index]!, ['lines', 'inside']), place))
     const settle = ([start, end]: Cluster, isFine: () => boolean): boolean => {
       const take = (form: number) => {
         for (const [index, all] of forms.entries())
@@ -249,8 +252,7 @@ export class Arranger {
       return most >= 0
     }
     // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
-    const statesOf = (text: string) => statesIn(text, some[0]!, this.dialect, isInItem)
-    const isAsWritten = () => saysSame(statesOf(textIn(parts.slice(first, last))), statesOf(text))
+    const isAsWritten = () => saysSame(place.read(parts.slice(first, last)), place.read([written]))
     for (const isFine of [isRight, isAsWritten])
       for (const some of [cluster, [first, last] as const]) if (settle(some, isFine)) return
     settle([first, last], () => true)
@@ -261,10 +263,10 @@ export class Arranger {
    * A block as its author wrote it and with an empty line above it, then with ever more of what has changed in it as the
    * writer writes it. Last, in a form that is taken for no other block, whatever stands above.
    */
-  #formsOf(part: IPart, anew: Lines): IPart[] {
+  #formsOf(part: IPart, anew: Lines, { read }: IPlace): IPart[] {
     const former = part.own ?? part
     // What says something else by itself is nothing to come back to.
-    const isOwn = saysSame(statesIn(textIn([former]), part, this.dialect), [part.state])
+    const isOwn = saysSame(read([former]), [part.state])
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
     const written = { lines: this.#unmistakable(part.state), inside: undefined, own }
@@ -312,8 +314,6 @@ function outdented(part: IPart): IPart {
     (isList(state) || state.name === 'paragraph') && lines[0] ? (/^ */.exec(lines[0].text) ?? []) : []
   if (!indent) return part
   const isIn = (line: ILine, index: number) => (index === 0 || isList(state)) && line.text.startsWith(indent)
-  return {
-    ...part,
-    lines: lines.map((line, index) => (isIn(line, index) ? { ...line, text: line.text.slice(indent.length) } : line)),
-  }
+  const moved = (line: ILine) => ({ ...line, text: withoutTabs(line).slice(indent.length) })
+  return { ...part, lines: lines.map((line, index) => (isIn(line, index) ? moved(line) : line)) }
 }

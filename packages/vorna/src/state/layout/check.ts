@@ -3,8 +3,8 @@
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
-import { itemsIn } from './containers'
-import { type IDialect, type IPart, linesIn, textIn } from './parts'
+import { type ILead, itemsIn, linesAround } from './containers'
+import { BLANK, type IDialect, type IPart, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -67,13 +67,29 @@ function abridge(part: IPart): IPart {
   }
 }
 
-/** What a text says that begins with a block. It is front matter only where that is meant. */
-export function statesIn(text: string, { state }: IPart, { read }: IDialect, isInItem = false): IBlockState[] {
-  return read(`${state.name === 'frontmatter' ? '' : '\n'}${text}\n`, isInItem).map(({ state }) => state)
-}
+/** What some blocks are read as where they stand. */
+export type Reading = (parts: readonly IPart[]) => readonly IBlockState[]
 
-export function isRightAt(parts: readonly IPart[], cluster: Cluster, dialect: IDialect, isInItem = false): boolean {
+/** At the start of a text stands front matter only where that is meant. */
+export const readingOf =
+  ({ read }: IDialect): Reading =>
+  (parts) =>
+    read(`${parts[0]?.state.name === 'frontmatter' ? '' : '\n'}${textIn(parts)}\n`).map(({ state }) => state)
+
+/** In a quote, an item or a note: below some other text, as nothing in there has to come first. */
+export const readingIn =
+  (place: Reading, container: IBlockState, lead: ILead): Reading =>
+  (parts) => {
+    const lines = linesAround([{ text: 'a' }, ...BLANK, ...linesIn(parts)], lead)
+    const [state, ...others] = place([{ state: container, lines }])
+    const holder = state && isList(state) ? state.children[0] : state
+    return holder && 'children' in holder && others.length === 0 ? holder.children.slice(1) : others
+  }
+
+export function isRightAt(parts: readonly IPart[], cluster: Cluster, read: Reading): boolean {
   const some = parts.slice(...around(parts, cluster)).map(abridge)
-  const states = some.map(({ state }) => state)
-  return saysSame(statesIn(textIn(some), some[0]!, dialect, isInItem), states)
+  return saysSame(
+    read(some),
+    some.map(({ state }) => state),
+  )
 }

@@ -63,7 +63,9 @@ function cut(line: ILine, width: number): [lead: string, text: string] {
 }
 
 /** Tabs that would have another width at the start of a line. */
-function withoutTabs(text: string, start: number): string {
+export function withoutTabs(line: ILine): string {
+  const { text } = line
+  const start = columnOf(line)
   if (start % 4 === 0) return text
   const [indent = ''] = /^[ \t]*(?:(?:[-+*>]|\d{1,9}[.)])[ \t]+)*/.exec(text) ?? []
   let spaces = ''
@@ -104,7 +106,8 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it.
     const space = lead.endsWith('>') && /^[ \t]/.test(text) ? ' ' : ''
-    return { text: text ? lead + space + withoutTabs(text, columnOf(line)) : lead.trimEnd(), leads: others }
+    const moved = isThere ? text : withoutTabs(line)
+    return { text: text ? lead + space + moved : lead.trimEnd(), leads: others }
   })
 }
 

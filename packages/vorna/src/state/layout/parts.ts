@@ -8,8 +8,7 @@ import { isSameBlock } from './sameBlocks'
 
 /** How a text is read and written. */
 export interface IDialect {
-  /** What stands in an item is read in its own way. */
-  read(markdown: string, isInItem?: boolean): readonly ISourceBlock[]
+  read(markdown: string): readonly ISourceBlock[]
   write(states: readonly IBlockState[]): string
   /** The document with what its comments hide, where they go over several blocks. */
   hide?(states: readonly IBlockState[]): readonly IBlockState[]
