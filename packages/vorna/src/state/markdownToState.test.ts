@@ -107,13 +107,7 @@ test.each<[markdown: string, states: IBlockState[]]>([
       paragraph('d'),
     ],
   ],
-  [
-    '---\na: 1\n---',
-    [
-      { name: 'thematic-break', text: '---' },
-      { name: 'setext-heading', text: 'a: 1', meta: { level: 2, underline: '---' } },
-    ],
-  ],
+  ['---\na: 1\n---', [frontMatter('a: 1')]],
   // Each tab of code in an item is the user's own.
   ['- a\n\n  ```\n  \tb\n\t\tc\n  ```', [bullets(true, [paragraph('a'), code('\tb\n  \tc')])]],
   ['> - ```\n>   \tb\n>   ```', [{ name: 'block-quote', children: [bullets(false, [code('\tb')])] }]],

@@ -3,9 +3,9 @@ import type { IFrontMatterToken } from './tokens'
 
 /** "..." ends YAML too. Braces may close behind the last value. */
 const STYLES = [
-  { style: '-', open: '---', close: /^(?:---|\.\.\.)\n/gm, lang: 'yaml' },
-  { style: '+', open: '+++', close: /^\+\+\+\n/gm, lang: 'toml' },
-  { style: ';', open: ';;;', close: /^;;;\n/gm, lang: 'json' },
+  { style: '-', open: '---', close: /^(?:---|\.\.\.)(?:\n|(?![\s\S]))/gm, lang: 'yaml' },
+  { style: '+', open: '+++', close: /^\+\+\+(?:\n|(?![\s\S]))/gm, lang: 'toml' },
+  { style: ';', open: ';;;', close: /^;;;(?:\n|(?![\s\S]))/gm, lang: 'json' },
   { style: '{', open: '{', close: /\}\n(?=\n|(?![\s\S]))/g, lang: 'json' },
 ] as const
 

@@ -130,8 +130,14 @@ export class Arranger {
       return lines && { lines }
     }
     if (place.isCareful) return null
-    const [old, next] = [before.state, state].map((state) => textOf(writtenLines(state, this.dialect)))
-    return { lines: editedLines(before.lines, old!, next!) }
+    const [old, next] = [before.state, state].map((state) => writtenLines(state, this.dialect)) as [ILine[], ILine[]]
+    const own = [...before.lines]
+    // Nothing closes the author's code, and empty lines at its end are none of its own.
+    if (own.length < old.length) {
+      for (const lines of [old, next]) lines.pop()
+      while (own.length < old.length) own.push({ text: '' })
+    }
+    return { lines: editedLines(own, textOf(old), textOf(next)) }
   }
 
   #container(
