@@ -1,10 +1,8 @@
-/** Real files and the real watching library: what a window's page is told, and what it is not. */
-import { once } from 'node:events'
+/** Real files: what a window's page is told of them, and what it is not. */
 import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { FSWatcher } from 'chokidar'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Preferences } from '../../src/common/preferences'
 import type { WatcherChange } from '../../src/common/records'
@@ -17,20 +15,7 @@ import { application, type FakeWin, openWindow } from './fakeDesktop'
 
 vi.mock('../../src/main/runtime', async () => ({ runtime: (await import('./fakeDesktop')).runtime }))
 
-/** The library's watches of open documents, and when they notice the first change. */
-const library = vi.hoisted(() => ({ watches: [] as FSWatcher[], ready: [] as Promise<unknown>[] }))
-vi.mock('chokidar', async (importOriginal) => {
-  const original = await importOriginal<typeof import('chokidar')>()
-  const watch: typeof original.watch = (...args) => {
-    const begun = original.watch(...args)
-    library.watches.push(begun)
-    library.ready.push(once(begun, 'ready'))
-    return begun
-  }
-  return { ...original, watch }
-})
-
-Object.assign(PACE, { stable: 150, look: 30, patrol: 400, replacement: 40, absence: 100 })
+Object.assign(PACE, { idle: 30, look: 30, stable: 150 })
 /** When no change has been reported by then, none will. */
 const LONG_ENOUGH = 300
 
@@ -51,8 +36,6 @@ beforeEach(() => {
 afterEach(() => {
   watcher.close()
   for (const win of windows.splice(0)) openFilesOf(win)?.close()
-  library.watches.length = 0
-  library.ready.length = 0
   rmSync(folder, { recursive: true })
 })
 
@@ -75,7 +58,8 @@ const reports = (win: FakeWin): string[] =>
       return `${channel === 'ov::update-file' ? '' : 'tree '}${type} ${about.pathname.slice(folder.length + 1)}${text}`
     }),
   )
-const settle = () => Promise.all(library.ready)
+/** A document that is added without the state in which it was read is known by then. */
+const settle = () => delay(100)
 /** These, and no more. */
 const expectReports = async (win: FakeWin, expected: string[]) => {
   await delay(LONG_ENOUGH)
@@ -273,20 +257,15 @@ it('a file that comes back as it was, after its window has heard that it had gon
   await expect.poll(() => reports(win)).toEqual(['unlink back.md'])
   renameSync(join(folder, 'away'), path)
   await expect.poll(() => reports(win)).toEqual(['unlink back.md', 'add back.md: saved'])
-  // Nobody hears twice of what the library reports after the patrol has found it.
-  library.watches[0]?.emit('add', path)
-  await expectReports(win, ['unlink back.md', 'add back.md: saved'])
 
   // Only the tree notices that it was away for a moment.
   watcher.watch(win, folder)
   await expect.poll(() => reports(win)).toContain('tree add back.md')
-  for (const watch of library.watches) await watch.close()
   win.sent.length = 0
   rmSync(path)
   await expect.poll(() => reports(win)).toContain('tree unlink back.md')
   file('back.md', 'saved')
-  // A patrol that comes by between the two tells that it has gone, and then that it is there.
-  await expect.poll(() => reports(win).some((report) => /^(change|add) back.md: saved/.test(report))).toBe(true)
+  await expect.poll(() => reports(win)).toContain('change back.md: saved')
 })
 
 it('a folder: first what it holds, then every change at once', async () => {
@@ -331,7 +310,7 @@ it('a folder: other patterns hide and show what is there already', async () => {
   await apply(['old.md'], ['tree add drafts/inside.md', 'tree addDir drafts', 'tree unlink old.md'])
 })
 
-it('says nothing after its end, not even when it was about to watch a replaced file anew', async () => {
+it('says nothing after its end, not even of a change that it has seen', async () => {
   const path = file('closed.md')
   const win = openWindow()
   filesOf(win).add(path)
@@ -341,11 +320,8 @@ it('says nothing after its end, not even when it was about to watch a replaced f
   replace(path, 'seen by the second watch')
   const expected = ['change closed.md: seen by the second watch']
   await expectReports(win, expected)
-  const noticed = once(library.watches.at(-1)!, 'raw')
-  replace(path, 'not seen')
-  await noticed
+  replace(path, 'not told')
+  await delay(PACE.stable / 2)
   filesOf(win).close()
-  await delay(200)
-  writeFileSync(path, 'not seen either')
   await expectReports(win, expected)
 })

@@ -6,7 +6,6 @@ import { existsSync, type Stats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { type FSWatcher, watch } from 'chokidar'
 import type { Win } from 'runtime'
 import type { WatcherChange } from '../../common/records'
 import { describeState, type FileStamp } from '../filesystem/fileStamp'
@@ -16,24 +15,16 @@ import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { tellFailure } from '../tellFailure'
-import { createExclusions } from './exclusions'
-import { findExclusions, loadDocument, tellFailedWatch, traceWatch, usesPolling } from './preferences'
+import { loadDocument } from './preferences'
 
 /** In milliseconds. Tests wait for shorter ones. */
 export const PACE = {
-  /** An open document is read again only when its size has been the same for this long, … */
-  stable: 1000,
-  /** … looked at this often. */
+  /** How often the disk is asked whether an open document is still the same. */
+  idle: 500,
+  /** Once it is not, it is looked at this often, … */
   look: 150,
-  /**
-   * How often open documents are compared with the disk. The watching library loses one now and then that is replaced
-   * or removed time after time, and its tab would count as saved.
-   */
-  patrol: 2000,
-  /** In this time a program that replaces a file has put the new one in its place. */
-  replacement: 150,
-  /** Some remove the file first and take as long as this to write it anew. */
-  absence: 1000,
+  /** … and told when it has been at rest for this long: programs remove a file before they write it anew. */
+  stable: 1000,
 }
 /** A message that crossed another one on its way has arrived by then, in milliseconds; nobody decides sooner. */
 const CROSSING_TIME = 1000
@@ -41,22 +32,8 @@ const CROSSING_TIME = 1000
 /** Like no state of a file. */
 const UNKNOWN = 'unknown'
 
-type FileEvent = 'add' | 'change' | 'unlink'
-
-/** Of all windows. */
-const openFiles = new Set<OpenFile>()
 /** Reports of one path keep the order of its changes, however long the file takes to read. */
 const turns = new Turns()
-let patrol: NodeJS.Timeout | undefined
-
-function startPatrol(): void {
-  if (patrol) return
-  patrol = setTimeout(async () => {
-    for (const file of [...openFiles]) await file.lookAfter()
-    patrol = undefined
-    if (openFiles.size > 0) startPatrol()
-  }, PACE.patrol).unref()
-}
 
 /** Undefined without a file. Fails when the disk does not answer, which is no removal. */
 const findFile = (path: string): Promise<Stats | undefined> =>
@@ -82,8 +59,6 @@ export class OpenFile {
   private written?: FileStamp
   /** As it was last seen; empty without a file. */
   private seen?: string
-  /** What a patrol has found instead. */
-  private suspected?: string
   /** Of the bytes that the page knows of. */
   private digest?: string
   /** Something stands there that cannot be read, and the page has not got it. */
@@ -92,9 +67,6 @@ export class OpenFile {
   private encoding?: string
   /** On which it was when it was last read or written. */
   private disk?: number
-  private watcher: FSWatcher
-  private replaced?: NodeJS.Timeout
-  private readonly failed: (error: unknown) => void
 
   /** `known` is the state in which its text was read or written: whatever the file becomes after that is news. */
   constructor(
@@ -102,10 +74,8 @@ export class OpenFile {
     public pathname: string,
     known?: FileStamp,
   ) {
-    this.failed = tellFailedWatch(win)
-    this.watcher = this.watch(known)
-    openFiles.add(this)
-    startPatrol()
+    this.know(known)
+    void this.follow()
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -113,12 +83,9 @@ export class OpenFile {
 
   /** Whatever is reported while the file is as this save left it is the echo of the save. */
   saved(stamp: FileStamp): void {
-    const wasMissing = this.seen === ''
     this.know(stamp)
     this.written = stamp
     this.isUnread = false
-    // Nothing is noticed of a file whose folder was not there either when the watch began.
-    if (wasMissing) this.watchAnew(stamp)
   }
 
   /** It goes on under another name. Whatever it has become since the page heard of it is news there, too. */
@@ -126,7 +93,7 @@ export class OpenFile {
     this.former = { pathname: this.pathname, time: performance.now() }
     this.pathname = to
     this.written = known
-    this.watchAnew(known)
+    this.know(known)
   }
 
   /** Whether a message with this path means it: the page may not have heard yet of the new one. */
@@ -139,7 +106,7 @@ export class OpenFile {
   /** What stands there could not be read. It is none of the page's text, and no automatic save may replace it. */
   async unreadable(): Promise<void> {
     this.isUnread = true
-    this.seen = (await describeFile(this.pathname)) ?? this.seen
+    this.seen = (await describeFile(this.pathname)) || this.seen
   }
 
   /**
@@ -154,8 +121,6 @@ export class OpenFile {
 
   close(): void {
     this.isClosed = true
-    openFiles.delete(this)
-    this.stopWatching()
   }
 
   // ---------------------------------------------------------------------------------------------
@@ -172,7 +137,7 @@ export class OpenFile {
     return turns.take([pathname], async () => {
       const stats = await findFile(pathname)
       if (!stats && isAutomatic) {
-        if (this.seen) this.gone()
+        this.gone()
         return true
       }
       if (this.seen === undefined || !stats?.isFile()) return false
@@ -197,16 +162,21 @@ export class OpenFile {
     })
   }
 
-  /** What is found twice is at rest, and the library has had its time to report it. */
-  async lookAfter(): Promise<void> {
-    const found = await describeFile(this.pathname)
-    if (found === undefined || this.isClosed) return
-    this.seen ??= found
-    const isMissed = found !== this.seen && found === this.suspected
-    this.suspected = found
-    if (!isMissed) return
-    this.renew()
-    this.report(!found ? 'unlink' : this.seen ? 'change' : 'add')
+  /** Asks the disk: the system's own reports get lost where files are replaced, and on the disks of other machines. */
+  private async follow(): Promise<void> {
+    let last: string | undefined
+    let changedAt = 0
+    while (!this.isClosed) {
+      const found = await describeFile(this.pathname)
+      const now = performance.now()
+      if (found !== last) changedAt = now
+      last = found
+      this.seen ??= found
+      const isNews = found !== undefined && found !== this.seen
+      if (isNews && now - changedAt >= PACE.stable)
+        await this.report().catch((error) => log.error('Error while watching files:', error))
+      await delay(isNews ? PACE.look : PACE.idle, undefined, { ref: false })
+    }
   }
 
   /**
@@ -219,25 +189,17 @@ export class OpenFile {
     this.seen &&= UNKNOWN
   }
 
-  private report(event: FileEvent): void {
+  private report(): Promise<unknown> {
     const { pathname } = this
-    turns
-      .take([pathname], async () => {
-        if (this.isClosed || this.pathname !== pathname) return
-        if (event === 'add') await this.appeared()
-        else if (event === 'change') await this.changed()
-        else {
-          await delay(PACE.absence)
-          // What stands there then is reported by itself.
-          if (!this.isClosed && this.pathname === pathname && !existsSync(pathname)) this.gone()
-        }
-      })
-      .catch((error) => log.error('Error while watching files:', error))
+    return turns.take([pathname], async () => {
+      if (this.isClosed || this.pathname !== pathname) return
+      if (existsSync(pathname)) await this.changed()
+      else this.gone()
+    })
   }
 
-  /** The patrol and the library can both tell of it, one of them late. */
   private gone(): void {
-    if (this.seen === '' && !this.isUnread) return
+    if (!this.seen) return
     this.expectReturn()
     this.seen = ''
     this.isUnread = false
@@ -245,30 +207,10 @@ export class OpenFile {
     this.send({ type: 'unlink', change: { pathname: this.pathname } })
   }
 
-  private async appeared(): Promise<void> {
-    const { pathname } = this
-    const stats = await stat(pathname).catch(() => undefined)
-    if (!stats || (describeState(stats) === this.seen && !this.isUnread)) return
-    this.seen = describeState(stats)
-    if (this.isEcho(stats)) return
-    try {
-      const data = await loadDocument(pathname, this.encoding)
-      this.isUnread = false
-      this.told = getReadStamp(data)
-      this.digest = this.told?.digest
-      this.encoding = this.told?.encoding
-      const { birthtimeMs: birthTime, mtimeMs } = stats
-      const entry = { pathname, name: basename(pathname), isFile: true, isDirectory: false, isMarkdown: true } as const
-      this.send({ type: 'add', change: { ...entry, birthTime, mtimeMs, data } })
-    } catch (error) {
-      this.isUnread = true
-      this.tellUnread(error)
-    }
-  }
-
   /** False when the page has nothing to hear: it wrote the file itself, or the bytes are the same as before. */
   private async changed(): Promise<boolean> {
     const { pathname } = this
+    const isNew = this.seen === ''
     try {
       const stats = await stat(pathname)
       if (this.isEcho(stats)) return false
@@ -282,7 +224,10 @@ export class OpenFile {
       this.encoding = stamp?.encoding
       if (stamp && stamp.digest === this.digest) return false
       this.digest = stamp?.digest
-      this.send({ type: 'change', change: { pathname, mtimeMs: stats.mtimeMs, data } })
+      const { birthtimeMs: birthTime, mtimeMs } = stats
+      const change = { pathname, mtimeMs, data }
+      const entry = { name: basename(pathname), isFile: true, isDirectory: false, isMarkdown: true, birthTime } as const
+      this.send(isNew ? { type: 'add', change: { ...change, ...entry } } : { type: 'change', change })
     } catch (error) {
       // Whatever comes back to this place is news.
       await this.unreadable()
@@ -307,68 +252,11 @@ export class OpenFile {
     tellFailure(this.win, t('dialog.watchFailure'), error, true)
   }
 
-  // ---------------------------------------------------------------------------------------------
-  // The watching library
-
   private know(stamp: FileStamp | undefined): void {
     this.seen = stamp && describeState(stamp)
     this.digest = stamp?.digest
     this.told = stamp
     this.encoding = stamp?.encoding ?? this.encoding
     this.disk = stamp?.dev ?? this.disk
-  }
-
-  private watch(known?: FileStamp): FSWatcher {
-    this.know(known)
-    const { pathname } = this
-    const watcher = watch(pathname, {
-      ignored: createExclusions(pathname, findExclusions),
-      ignoreInitial: true,
-      persistent: true,
-      ignorePermissionErrors: true,
-      depth: process.platform === 'darwin' ? 1 : 0,
-      awaitWriteFinish: {
-        stabilityThreshold: PACE.stable,
-        pollInterval: PACE.look,
-      },
-      // While a folder is held by a watch, Windows lets nobody rename those above it.
-      usePolling: process.platform === 'win32' || usesPolling(),
-    })
-    watcher
-      .on('add', () => this.report('add'))
-      .on('change', () => this.report('change'))
-      .on('unlink', () => this.report('unlink'))
-      .on('error', this.failed)
-      .on('raw', (event, path) => {
-        traceWatch(event, path)
-        if (process.platform !== 'linux' || event !== 'rename') return
-        clearTimeout(this.replaced)
-        this.replaced = setTimeout(() => {
-          if (existsSync(pathname)) this.renew()
-        }, PACE.replacement)
-      })
-    if (!known) void describeFile(pathname).then((found) => (this.seen ??= found))
-    return watcher
-  }
-
-  private watchAnew(known?: FileStamp): void {
-    this.stopWatching()
-    this.watcher = this.watch(known)
-  }
-
-  private stopWatching(): void {
-    clearTimeout(this.replaced)
-    this.watcher.close().catch(this.failed)
-  }
-
-  /**
-   * The system watches the file that was there, not its name. All watches of one document share that one, and it
-   * ends only when none of them holds it any more.
-   */
-  private renew(): void {
-    const { pathname } = this
-    const watchers = [...openFiles].flatMap((file) => (file.pathname === pathname ? [file.watcher] : []))
-    for (const watcher of watchers) watcher.unwatch(pathname)
-    for (const watcher of watchers) watcher.add(pathname)
   }
 }
