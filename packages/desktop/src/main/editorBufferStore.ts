@@ -136,6 +136,7 @@ export class EditorBufferStore {
       title: t(isProtected ? 'error.textsProtected' : 'error.textsUnprotected'),
       type: isProtected ? 'primary' : 'error',
       message: error ? escapeHtml(explain(error)) : '',
+      topic: 'protection',
       time: 20_000,
     })
   }

@@ -14,7 +14,6 @@ import { Preference } from '../preferences'
 import { DataCenter } from '../preferences/dataCenter'
 import { Keybindings } from '../preferences/keybindings'
 import { runtime } from '../runtime'
-import { closeImagePathWatchers } from '../services/imagePaths'
 import { Spelling } from '../spelling'
 import { CustomWords } from '../spelling/customWords'
 import { EditorWindow } from '../windows/editor'
@@ -117,7 +116,6 @@ export class App {
 
   /** No window is left. */
   private leave(): void {
-    closeImagePathWatchers()
     this.windowManager.watcher.close()
     quitApplication()
   }
