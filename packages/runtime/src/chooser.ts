@@ -7,7 +7,7 @@ import { showBox } from './box'
 import { type FileQuestion, isFolder, splitStart } from './fileDialog'
 import { folder } from './folders'
 import type { ChooserEntry, ChooserFolder, ChooserPlace, FromHost, ToHost } from './inject/contract'
-import type { DialogTexts } from './types'
+import type { Dialogs } from './types'
 import type { PageWindow } from './window'
 
 /** Made when the first folder is shown: it takes longer than all else that the start waits for here. */
@@ -49,7 +49,7 @@ let lastId = 0
 export async function askDrawn(
   win: PageWindow,
   { kind, title, start, filters, multiple }: FileQuestion,
-  texts: DialogTexts,
+  { texts, explain }: Pick<Dialogs, 'texts' | 'explain'>,
   isAlone: boolean,
 ): Promise<string[]> {
   const id = ++lastId
@@ -87,7 +87,8 @@ export async function askDrawn(
       for (const path of paths) await stat(path)
       return paths
     }
-    if (!isFolder(dirname(first))) throw new Error(`${dirname(first)}: ENOENT`)
+    const path = dirname(first)
+    if (!isFolder(path)) throw Object.assign(new Error(`ENOENT: no such folder, ${path}`), { path })
     if (!existsSync(first) || (await replaces(first))) return paths
     // Back to the name, for another one.
     await go(current.path)
@@ -104,7 +105,7 @@ export async function askDrawn(
       if (message.create || isFolder(path)) await go(path)
       else return await accept([path])
     } catch (error) {
-      win.tellHost({ t: 'chooser-fault', id, text: (error as Error).message })
+      win.tellHost({ t: 'chooser-fault', id, text: explain(error as Error) })
     }
     return undefined
   }

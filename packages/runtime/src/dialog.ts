@@ -52,6 +52,7 @@ type Options = Parameters<NonNullable<Dialogs['answer']>>[1]
 
 export class DrawnDialogs implements Dialogs {
   texts = ENGLISH
+  explain = ({ message }: Error): string => message
   answer?: (kind: Kind, options: Options) => unknown
   /** The next file is mostly beside the last one. */
   #lastFolder = ''
@@ -113,7 +114,7 @@ export class DrawnDialogs implements Dialogs {
       }
     }
     const chosen = await this.#draw(owner, question.title, 760, 560, (page, isAlone) =>
-      askDrawn(page, question, this.texts, isAlone),
+      askDrawn(page, question, this, isAlone),
     )
     return chosen ?? []
   }

@@ -227,6 +227,8 @@ export interface DialogTexts {
 export interface Dialogs {
   /** English at first; the application gives them in its language. */
   texts: DialogTexts
+  /** What an error of the system says to the user: its own words at first. */
+  explain(error: Error): string
   /** The chosen paths; an empty list when cancelled. */
   open(w: Win | null, o: OpenOptions): Promise<string[]>
   /** The chosen path; the empty text when cancelled. The user has confirmed replacing an existing file. */

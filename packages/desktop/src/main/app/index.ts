@@ -16,6 +16,7 @@ import { Keybindings } from '../preferences/keybindings'
 import { runtime } from '../runtime'
 import { Spelling } from '../spelling'
 import { CustomWords } from '../spelling/customWords'
+import { explain } from '../tellFailure'
 import { EditorWindow } from '../windows/editor'
 import { WindowManager } from '../windows/manager'
 import { getRestoreBufferId } from '../windows/restoreBufferId'
@@ -53,6 +54,7 @@ export class App {
   ) {
     const { userDataPath, editorBufferStorePath } = paths
     setApplication(this)
+    runtime.dialog.explain = (error) => explain(error, true)
     unfollowedMoves.open(userDataPath)
     this.preferences = new Preference(userDataPath)
     setLanguage(this.preferences.getItem('language') || detectSystemLanguage() || 'en')
