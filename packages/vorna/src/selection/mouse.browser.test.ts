@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
-import { type IPoint, mouse, pointOf } from '../../test/support/mouse'
+import { click, type IPoint, mouse, pointOf } from '../../test/support/mouse'
 
 afterEach(unmountAll)
 
@@ -324,4 +324,13 @@ it.each([
   await nextFrame()
   await editor.press('x')
   expect(editor.marked()).toBe(after)
+})
+
+it('keeps the order of what an input method writes in the moment after a click', async () => {
+  const editor = mount('# one|\n\ntwo')
+  const { right, top } = content(editor, 1).getBoundingClientRect()
+  const write = (text: string) => cdp().send('Input.insertText', { text })
+  await Promise.all([click({ x: right - 5, y: top + 5 }), write('漢'), write('字')])
+  await nextFrame()
+  expect(editor.marked()).toBe('# one\n\ntwo漢字|')
 })

@@ -26,11 +26,12 @@ export class MouseSelection {
   ) {
     const { eventCenter, domNode } = vorna
     eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => this.#begin(event))
-    // A key may move the caret before the click is done with.
-    eventCenter.attachDOMEvent(domNode, 'keydown', () => {
-      this.#pressed = null
-      this.#released = null
-    })
+    // What is typed may move the caret before the click is done with; an emoji panel sends no key.
+    for (const type of ['keydown', 'beforeinput'] as const)
+      eventCenter.attachDOMEvent(domNode, type, () => {
+        this.#pressed = null
+        this.#released = null
+      })
     eventCenter.attachDOMEvent(domNode, 'mousemove', ({ buttons }) => {
       if (buttons === 1) this.#isSelecting = true
     })
