@@ -1,6 +1,7 @@
 import { isOsx } from '../../config'
 import { textBeside } from '../../selection/enterText'
 import { revealInTable } from '../../selection/revealCaret'
+import type { IInlineToken } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import type { Content } from '../base/content'
 import { Format } from '../base/format'
@@ -68,11 +69,22 @@ export class TableCellContent extends Format {
     const { table } = this
     const { rowOffset, columnOffset } = this._cell
     const isTablesStart = rowOffset === 0 && columnOffset === 0 && this._isCaretAt(0)
-    if (event.shiftKey) this.replaceSelected('<br/>')
+    if (event.shiftKey) this._breakLine()
     else if (isOsx ? event.metaKey : event.ctrlKey) table.insertRow(rowOffset + 1)?.enterWords()
     else if (this.text && isTablesStart && openAbove(this)) return
     else if (!this.vorna.suggestInitials && takeWrittenRow(this)) return
     else (table.cellAt(rowOffset + 1, 0)?.firstChild ?? this._contentBelow())?.enterWords()
+  }
+
+  /** In code a tag would be characters: what stands behind it is code of its own. */
+  private _breakLine() {
+    const cursor = this.getCursor()
+    if (!cursor) return
+    const [start, end] = [cursor.start.offset, cursor.end.offset]
+    const isIn = (type: IInlineToken['type']) => this._checkCursorInTokenType(this.text, start, type) !== undefined
+    if (!isIn('inline_code') && !isIn('inline_math')) return this.replaceSelected('<br/>')
+    const before = `${this.textBetween(0, start)}<br/>`
+    this.write(before + this.textBetween(end, this.text.length), before.length)
   }
 
   /** Up and Down stay in their column, whatever the caret's line in the cell. */
