@@ -66,7 +66,7 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   // Among letters the page deletes, and the text follows.
   if (letter && whole === range && isAmongLetters(tokens, letter, offset)) return false
   event.preventDefault()
-  content.deleteRange(whole, isForward)
+  content.deleteRange(isSuggesting ? whole : content.withPartner(whole), isForward)
   return true
 }
 

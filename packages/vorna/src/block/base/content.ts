@@ -518,6 +518,13 @@ export abstract class Content extends TreeNode {
     )
   }
 
+  /** Of two signs with nothing between them, of which typing has put in the second one, both. */
+  withPartner(range: IRange): IRange {
+    const pair = this.typedPairs.find(({ start, end }) => start + 1 === this.text.length - end)
+    const isHalf = pair && range.end === range.start + 1 && (range.start === pair.start || range.end === pair.start + 2)
+    return isHalf ? { start: pair.start, end: pair.start + 2 } : range
+  }
+
   protected get tab(): string {
     return ' '.repeat(this.vorna.options.tabSize)
   }

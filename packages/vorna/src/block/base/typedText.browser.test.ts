@@ -108,6 +108,11 @@ test.each([
   ['**粗体|**文字', '，', '<strong>粗体，|</strong>文字'],
   ['**粗体|**文字', '，更', '**粗体，更|**文字'],
   ['**粗体|**文字', '， {Backspace}', '<strong>粗体，|</strong>文字'],
+  // A bracket goes with the partner that it was given, also beside a format.
+  ['a **b**| c', '({Backspace}', 'a **b**| c'],
+  ['a **b**| c', '({Delete}', 'a **b**| c'],
+  ['[a](b)| c', '[[{Backspace}{Backspace}', '[a](b| c'],
+  ['a `b`| c', '(d{Backspace}{Backspace}', 'a `b`| c'],
 ])('%s and %s', async (text, keys, after) => {
   const editor = mount(text)
   for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {
