@@ -25,7 +25,7 @@ interface Desk {
   systemId(win: PageWindow): Promise<string | undefined>
 }
 
-const ENGLISH: DialogTexts = {
+export const ENGLISH_TEXTS: DialogTexts = {
   ok: 'OK',
   cancel: 'Cancel',
   open: 'Open',
@@ -51,7 +51,7 @@ type Kind = Parameters<NonNullable<Dialogs['answer']>>[0]
 type Options = Parameters<NonNullable<Dialogs['answer']>>[1]
 
 export class DrawnDialogs implements Dialogs {
-  texts = ENGLISH
+  texts = ENGLISH_TEXTS
   explain = ({ message }: Error): string => message
   answer?: (kind: Kind, options: Options) => unknown
   /** The next file is mostly beside the last one. */

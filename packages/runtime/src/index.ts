@@ -1,6 +1,7 @@
 import { DesktopRuntime } from './runtime'
 import type { Runtime } from './types'
 
+export { ENGLISH_TEXTS } from './dialog'
 export { BrowserMissing, findBrowser } from './findBrowser'
 export { readDrawing } from './gate'
 export { acceleratorText } from './menu'

@@ -1,6 +1,7 @@
 /** Texts that the main process shows, and the tables that the pages load. */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { ENGLISH_TEXTS } from 'runtime'
 import dialogTexts from './dialogTexts.json'
 import { staticFolder } from './environment'
 import { handleMessage, push } from './ipc'
@@ -60,7 +61,7 @@ export const getLanguage = (): string => currentLanguage
 /** Tells every page; menus and their like are built anew by their owners. */
 export function setLanguage(language: string): void {
   currentLanguage = language
-  runtime.dialog.texts = new Map(Object.entries(dialogTexts)).get(language) ?? dialogTexts.en
+  runtime.dialog.texts = new Map(Object.entries(dialogTexts)).get(language) ?? ENGLISH_TEXTS
   for (const win of runtime.windows) push(win, 'language-changed', language)
 }
 
