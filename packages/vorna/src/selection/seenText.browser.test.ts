@@ -17,6 +17,9 @@ describe('a word key takes what is seen', () => {
     ['a te**xt**| b', BACKSPACE, 'a | b'],
     ['a [b c](https://a.b/c)| d', BACKSPACE, 'a [b |](https://a.b/c) d'],
     ['a [b](https://a.b/cd|) e', BACKSPACE, 'a [b](https://a.b/|) e'],
+    ['one\n   |two', BACKSPACE, 'one|two'],
+    ['　全|角', BACKSPACE, '　|角'],
+    ['全|　角', DELETE, '全|角'],
     ['a $x + yz|$ b', BACKSPACE, 'a $x + |$ b'],
   ])('%s with %s', async (before, key, after) => {
     const note = '\n\n[^1]: Note.'

@@ -9,7 +9,8 @@ interface IUnit extends IRange {
 }
 
 const kindOf = (segment: string): IUnit['kind'] | null => {
-  if (segment === THING) return 'thing'
+  // Text fields take the wide blank of Chinese and Japanese for something.
+  if (segment === THING || segment.includes('\u3000')) return 'thing'
   if (segment === '\n') return 'break'
   return /[\p{L}\p{N}]/u.test(segment) ? 'word' : /^\s/.test(segment) ? null : 'sign'
 }
@@ -32,10 +33,7 @@ function unitsOf(text: string): IUnit[] {
 /** Where a word key leads from a place in a text. Lines end words. */
 function wordEnd(text: string, place: number, isForward: boolean): number {
   const units = unitsOf(text)
-  if (!isForward) {
-    const last = units.findLast(({ start }) => start < place)
-    return last?.kind === 'break' && last.end < place ? last.end : (last?.start ?? 0)
-  }
+  if (!isForward) return units.findLast(({ start }) => start < place)?.start ?? 0
   const [first, second] = units.filter(({ end }) => end > place)
   if (!first) return text.length
   if (first.kind === 'break') return first.start > place ? first.start : first.end

@@ -42,6 +42,9 @@ const lettersOf = (content: Content): ILetter[] =>
         })),
   )
 
+/** A thing opens under the mouse, and a field takes emojis apart there. */
+const isClicked = ({ text }: ILetter) => text.length === 1 && text !== STAND_IN && text !== '\n'
+
 const textOf = (letters: readonly ILetter[]) => letters.map(({ text }) => text).join('')
 
 function linesOf(content: Content): ILine[] {
@@ -160,7 +163,7 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     const texts =
       editor.scrollPage
         ?.drawnContents()
-        .filter((text) => isFormat(text) && lettersOf(text).filter(({ text }) => text !== STAND_IN).length > 1) ?? []
+        .filter((text) => isFormat(text) && lettersOf(text).filter(isClicked).length > 1) ?? []
     if (texts.length === 0) break
     const content = pick(texts)
     content.update()
@@ -168,8 +171,7 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     const letters = lettersOf(content)
     const text = textOf(letters)
     const clicks = below(4)
-    // A thing opens under the mouse.
-    const pickLetter = () => pick(letters.filter((letter) => clicks === 0 || letter.text !== STAND_IN))
+    const pickLetter = () => pick(letters.filter((letter) => clicks === 0 || isClicked(letter)))
     const [first, last] = [pickLetter(), pickLetter()]
     const from = letters.indexOf(first)
     // So does syntax with the first of several clicks, and moves what is behind it.
@@ -212,7 +214,9 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     const shown = textOf(lettersOf(content))
     // A field takes the break along with its line.
     const read = (text: string) => (clicks === 3 ? text.replaceAll('\n', '') : text).trimStart()
-    if (isSame && read(shown) !== read(expected)) {
+    // What is typed may spell a format, or another block.
+    const isTaken = [shown, content.text].some((given) => read(given) === read(expected))
+    if (isSame && !isTaken) {
       const where = clicks > 0 ? `${clicks} clicks at ${from} to ${act.to} (${act.side})` : `at ${from} (${place})`
       differences.push(
         [where, ...act.keys].join(' · '),
