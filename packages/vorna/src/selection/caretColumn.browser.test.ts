@@ -86,6 +86,15 @@ it('from the start of a wrapped line Up leads to the line before it', async () =
   expect(editor.marked()).toBe(`above\n\n|${words}`)
 })
 
+it.each([
+  ['{Home}', ' x|word'],
+  ['{End}', 'wordx| '],
+])('the blank at which code wraps ends its line: %s', async (key, written) => {
+  const editor = mount(`\`${'word '.repeat(60)}end\` of it|`)
+  await editor.press(`{ArrowUp}${key}x`)
+  expect(editor.marked()).toContain(written)
+})
+
 it('from the start of a line behind a break Up leads to the line before it', async () => {
   const editor = mount('above\n\none\ntwo  \n|three')
   await editor.press('{ArrowUp}')

@@ -55,9 +55,22 @@ function rangeIn({ node, start }: ILeaf, from: number, to: number): Range {
 }
 const rectsOf = (leaf: ILeaf, from: number, to: number) => rangeIn(leaf, from, to).getClientRects()
 
-/** Letters line by line. */
+/** Letters line by line. The blank at which code wraps is not shown: to the keys it is the break that ends its line. */
 function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): Generator<IPart> {
   const text = piece.text.slice(start - piece.start, end - piece.start)
+  const isCode = leaf.node.parentElement?.hasAttribute('data-single-blanks')
+  const isGone = (place: number) => text.charAt(place - start) === ' ' && !rectsOf(leaf, place, place + 1)[0]?.width
+  const gone = isCode ? [start, end - 1].find(isGone) : undefined
+  if (gone !== undefined) {
+    const before = rectsOf(leaf, gone - 1, gone)[0]
+    if (start < gone) yield* linesOf(leaf, piece, start, gone)
+    if (before) {
+      const rect = new DOMRect(before.right, before.top, 0, before.height)
+      yield { start: gone, end: gone + 1, text: '\n', rect }
+    }
+    if (gone + 1 < end) yield* linesOf(leaf, piece, gone + 1, end)
+    return
+  }
   const rects = rectsOf(leaf, start, end)
   const feed = text.indexOf('\n')
   const letter = LETTERS.segment(text).containing(feed < 0 ? text.length >> 1 : feed)
