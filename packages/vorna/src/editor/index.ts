@@ -12,7 +12,7 @@ import { Search } from '../search'
 import { Selection } from '../selection'
 import { changedPlace, isNear } from '../selection/changedPlace'
 import { findContentDOM, PREVIEW_SELECTOR } from '../selection/dom'
-import { DRAWN_BLOCKS } from '../selection/enterText'
+import { codeFor, DRAWN_BLOCKS } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
 import type { ISelection, ISelectionEndpoint, ITextPlace } from '../selection/types'
@@ -248,9 +248,7 @@ export class Editor {
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
     while (opening && DRAWN_BLOCKS.has(opening.blockName)) opening = opening.next
-    const start = (opening?.isParent() ? opening : scrollPage).firstContentInDescendant()
-    // Whoever begins to type means the code, and not its language.
-    const first = start?.is('language-input') ? start.parent?.lastContentInDescendant() : start
+    const first = codeFor((opening?.isParent() ? opening : scrollPage).firstContentInDescendant())
     if (!first) return
     const { wordsOffset: offset } = first
     first.setCursor(

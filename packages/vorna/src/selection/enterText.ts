@@ -13,10 +13,13 @@ export const DRAWN_BLOCKS: ReadonlySet<string> = new Set(['html-block', 'math-bl
 export const isMarkedWhole = (content: Content) =>
   content.is('thematicbreak.content') || DRAWN_BLOCKS.has(content.getAnchor()?.blockName ?? '')
 
+/** A code block begins with its language, which nobody means who comes from elsewhere. */
+export const codeFor = (content: Content | null | undefined): Content | null =>
+  (content?.is('language-input') ? content.nextContentInContext() : content) ?? null
+
 /** Any text, as the end of a selection meets it. */
 export function neighborOf(content: Content, isForward: boolean): Content | null {
-  const next = isForward ? content.nextContentInContext() : content.previousContentInContext()
-  return isForward && next?.is('language-input') ? next.nextContentInContext() : next
+  return isForward ? codeFor(content.nextContentInContext()) : content.previousContentInContext()
 }
 
 /** The text that the caret comes to when it leaves another one. Who moves up means the text above, not the language. */

@@ -3,7 +3,7 @@ import { isOsx } from '../config'
 import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords } from './dom'
-import { placeIn } from './enterText'
+import { codeFor, placeIn } from './enterText'
 import { endpointAt } from './pagePlaces'
 import type { ITextPlace } from './types'
 
@@ -62,9 +62,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const edge = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
   // Whoever writes on at the end writes below a rule, not in it.
   const isBelow = event.key === end && !event.shiftKey && edge?.is('thematicbreak.content')
-  // A document begins with its code, not with the language of it.
-  const isLanguage = !event.shiftKey && edge?.is('language-input')
-  const block = isBelow ? edge?.appendParagraph() : isLanguage ? edge?.parent?.lastContentInDescendant() : edge
+  const block = isBelow ? edge?.appendParagraph() : event.shiftKey ? edge : codeFor(edge)
   if (!block) return false
   event.preventDefault()
   const { offset } = placeIn(block, event.key === end)

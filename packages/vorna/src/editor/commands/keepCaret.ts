@@ -1,5 +1,6 @@
 import type { Content } from '../../block/base/content'
 import type { TreeNode } from '../../block/base/treeNode'
+import { codeFor, neighborOf } from '../../selection/enterText'
 import { comparePaths } from '../../selection/pagePlaces'
 import type { Vorna } from '../../vorna'
 
@@ -10,12 +11,6 @@ interface ICountedCaret {
   /** In the text without a heading's marker. */
   offset: number
   hasLines: boolean
-}
-
-function following(content: Content | null): Content | null {
-  const next = content?.nextContentInContext() ?? null
-  // A code block's language is no text of the document.
-  return next?.is('language-input') ? following(next) : next
 }
 
 /** The block before the first of the texts; null at the start of the document. */
@@ -42,14 +37,11 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
         offset: (end === 0 ? selection.anchor : selection.focus)?.offset ?? 0,
       }))
   const start = blockAbove(ends.map(({ block }) => block))
-  const firstContent = () => {
-    const first = (start?.isParent() ? start : scrollPage)?.firstContentInDescendant() ?? null
-    return first?.is('language-input') ? following(first) : first
-  }
+  const firstContent = () => codeFor((start?.isParent() ? start : scrollPage)?.firstContentInDescendant())
 
   const locate = (target: Content, offset: number): ICountedCaret | null => {
     let index = 0
-    for (let content = firstContent(); content; content = following(content), index++) {
+    for (let content = firstContent(); content; content = neighborOf(content, true), index++) {
       if (content === target)
         return {
           index,
@@ -65,11 +57,11 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
 
   const [anchor, focus] = places.map((place) => {
     let content = firstContent()
-    for (let index = place?.index ?? 0; content && index > 0; index--) content = following(content)
+    for (let index = place?.index ?? 0; content && index > 0; index--) content = neighborOf(content, true)
     if (!place || !content) return null
     let { offset } = place
     // A text of several lines may have become several texts.
-    for (let next = following(content); next && place.hasLines; next = following(content)) {
+    for (let next = neighborOf(content, true); next && place.hasLines; next = neighborOf(content, true)) {
       const { length } = content.text.slice(content.wordsOffset)
       if (offset <= length) break
       offset -= length + 1
