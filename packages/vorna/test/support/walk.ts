@@ -61,6 +61,13 @@ const PASTES = [
   'a\nb',
 ]
 
+/** What a fence says of what stands in it. */
+function infoOf(state: IBlockState): string {
+  if (state.name === 'code-block') return state.meta.lang
+  if (state.name === 'diagram') return state.meta.type
+  return state.name === 'math-block' ? 'math' : ''
+}
+
 /**
  * The texts of a document, each with the blocks that it stands in. What an item holds goes with it when it is joined or
  * cut in two: with `hasItems` the items around a text are told by how they begin.
@@ -69,7 +76,7 @@ const textsIn = (states: readonly IBlockState[], hasItems = false, around = ''):
   states.flatMap((state) => {
     const item = hasItems && state.name.endsWith('list-item') ? textsIn([state])[0] : ''
     const place = `${around} ${state.name}${item}`
-    if ('text' in state) return `${place}\n${state.name === 'code-block' ? state.meta.lang : ''}\n${state.text}`
+    if ('text' in state) return `${place}\n${infoOf(state)}\n${state.text}`
     return state.name === 'table'
       ? textsIn(state.children.flatMap((row) => row.children)).join('\n')
       : textsIn(state.children, hasItems, place)

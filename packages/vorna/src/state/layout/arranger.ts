@@ -275,7 +275,7 @@ export class Arranger {
     const isOwn = saysSame(read([former]), [part.state])
     const own = isOwn ? former : undefined
     const gap = part.gap?.length ? part.gap : BLANK
-    const written = { lines: this.#unmistakable(part.state), inside: undefined, own }
+    const written = { lines: this.#unmistakable(part.state, read), inside: undefined, own }
     return [
       part,
       { ...part, gap, own },
@@ -287,12 +287,14 @@ export class Arranger {
   }
 
   /** Dollars begin a formula wherever others follow, and an indent can make a block a part of the list above. */
-  #unmistakable(state: IBlockState): readonly ILine[] {
+  #unmistakable(state: IBlockState, read: Reading): readonly ILine[] {
     if (state.name === 'code-block')
       return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
     if (!isLines(state)) return writtenLines(state, this.dialect)
     const text = textOf(writtenLines({ ...state, text: trimStart(state.text) }, this.dialect))
-    return linesOf(plainText(text, (text) => !/^ {0,3}\$/m.test(text)))
+    const isText = (text: string) =>
+      state.name !== 'paragraph' || saysSame(read([{ state, lines: linesOf(text) }]), [{ ...state, text }])
+    return linesOf(plainText(text, (text) => !/^ {0,3}\$/m.test(text) && isText(text)))
   }
 }
 

@@ -4,7 +4,7 @@ import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
 import { type ILead, itemsIn, linesAround } from './containers'
-import { BLANK, type IDialect, type IPart, linesIn, textIn } from './parts'
+import { BLANK, type IDialect, type IPart, linesIn, textIn, told } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -76,14 +76,16 @@ export const readingOf =
   (parts) =>
     read(`${parts[0]?.state.name === 'frontmatter' ? '' : '\n'}${textIn(parts)}\n`).map(({ state }) => state)
 
-/** In a quote, an item or a note: below some other text, as nothing in there has to come first. */
+/** In a quote, an item or a note: below some other text, but for what comes first there. */
 export const readingIn =
   (place: Reading, container: IBlockState, lead: ILead): Reading =>
   (parts) => {
-    const lines = linesAround([{ text: 'a' }, ...BLANK, ...linesIn(parts)], lead)
+    const isFirst = 'children' in container && told(container.children)[0] === parts[0]?.state
+    const above = isFirst ? [] : [{ text: 'a' }, ...BLANK]
+    const lines = linesAround([...above, ...linesIn(parts)], lead)
     const [state, ...others] = place([{ state: container, lines }])
     const holder = state && isList(state) ? state.children[0] : state
-    return holder && 'children' in holder && others.length === 0 ? holder.children.slice(1) : others
+    return holder && 'children' in holder && others.length === 0 ? holder.children.slice(isFirst ? 0 : 1) : others
   }
 
 export function isRightAt(parts: readonly IPart[], cluster: Cluster, read: Reading): boolean {
