@@ -43,23 +43,18 @@ export interface ISourceBlock {
   readonly token?: BlockToken
 }
 
-/** The source of each outermost block, up to the next one: whoever edits a text need not read it once more. */
-const SOURCES = new WeakMap<IBlockState, string>()
-
-/** Blocks in a row, as they were read; null where one of them was not. */
-export function readSources(states: readonly IBlockState[]): ISourceBlock[] | null {
-  return knownSources(states.map((state) => SOURCES.get(state) ?? '').join(''), states)
-}
+/** Of each outermost block: whoever edits a text need not read it once more. */
+const SOURCES = new WeakMap<IBlockState, ISourceBlock>()
 
 /** Null where these are not all blocks that the text was read as. */
 export function knownSources(text: string, states: readonly IBlockState[]): ISourceBlock[] | null {
   const blocks: ISourceBlock[] = []
   let length = 0
   for (const state of states) {
-    const source = SOURCES.get(state)
-    if (source === undefined || !text.startsWith(source, length)) return null
-    blocks.push({ state, source })
-    length += source.length
+    const block = SOURCES.get(state)
+    if (!block || !text.startsWith(block.source, length)) return null
+    blocks.push(block)
+    length += block.source.length
   }
   return length === text.length ? blocks : null
 }
@@ -121,9 +116,9 @@ export class MarkdownToState {
   #read(markdown: string): IBlockState[] {
     if (isUnreadable(markdown)) return plainParagraphs(markdown)
     try {
-      const states = this.#outermost(markdown).map(({ state, source }) => {
-        SOURCES.set(state, source)
-        return state
+      const states = this.#outermost(markdown).map((block) => {
+        SOURCES.set(block.state, block)
+        return block.state
       })
       return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
     } catch (error) {

@@ -90,7 +90,7 @@ export class Layout {
     if (!own) return new Layout('', [], [], BLANK, dialect, former).after(states)
     if (!dialect.ownsLists) return new Layout(given, own, head, tail, dialect, former)
     const written = own.map((part) =>
-      isContainer(part.state) ? { ...part, lines: writtenLines(part.state, dialect) } : part,
+      isContainer(part.state) ? { ...part, lines: writtenLines(part.state, dialect), inside: undefined } : part,
     )
     const text = textOf([...head, ...linesIn(written), ...tail])
     return new Layout(text, written, head, tail, dialect, former)

@@ -3,7 +3,7 @@
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
-import { type ILead, itemsIn, linesAround } from './containers'
+import { type ILead, linesAround } from './containers'
 import { BLANK, type IDialect, type IPart, linesIn, textIn, told } from './parts'
 import { saysSame } from './sameBlocks'
 
@@ -53,16 +53,22 @@ const LONG_LIST = 40
 
 /** Of a long list the ends and what has changed, each with its neighbours: the others read as they did. */
 function abridge(part: IPart): IPart {
-  const { state, lines, former } = part
+  const { state, lines, former, inside } = part
   if (!isList(state) || state.children.length < LONG_LIST || !former || !isList(former)) return part
-  const items = itemsIn(lines)
-  if (items.length !== state.children.length) return part
+  if (!inside || !('parts' in inside)) return part
   const { start, end } = sameEnds<IBlockState>(former.children, state.children)
+  const count = state.children.length
   const isNear = (_: unknown, place: number) =>
-    place < 2 || place >= items.length - 2 || (place >= start - 1 && place <= items.length - end)
+    place < 2 || place >= count - 2 || (place >= start - 1 && place <= count - end)
+  let line = 0
+  const items = inside.parts.map(({ gap = [], lines: own }, place) => {
+    const first = line
+    line += own.length + (place > 0 ? gap.length : 0)
+    return lines.slice(first, line)
+  })
   return {
     ...part,
-    lines: linesIn(items.filter(isNear)),
+    lines: items.filter(isNear).flat(),
     state: Object.assign({}, state, { children: state.children.filter(isNear) }),
   }
 }

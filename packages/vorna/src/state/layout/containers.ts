@@ -110,26 +110,3 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     return { text: text ? lead + space + moved : lead.trimEnd(), leads: others }
   })
 }
-
-/** A list's lines by item. */
-export function itemsIn(lines: readonly ILine[]): Array<{ gap: ILine[]; lines: ILine[] }> {
-  const items: Array<{ gap: ILine[]; lines: ILine[] }> = []
-  let width = Number.POSITIVE_INFINITY
-  let gap: ILine[] = []
-  for (const line of lines) {
-    if (isBlankLine(line)) {
-      gap.push(line)
-      continue
-    }
-    const [, indent = '', marker = '', space = ' '] = ITEM.exec(line.text) ?? []
-    const [first] = items
-    const isLike = !first || marker.at(-1) === markOf(first.lines[0]!)?.marker.at(-1)
-    if (marker && isLike && widthOf(indent) < width) {
-      items.push({ gap, lines: [line] })
-      const text = widthOf(indent + marker + space)
-      width = text - widthOf(indent + marker) > 4 ? widthOf(indent + marker) + 1 : text
-    } else items.at(-1)?.lines.push(...gap, line)
-    gap = []
-  }
-  return items
-}

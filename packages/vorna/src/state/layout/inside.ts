@@ -2,7 +2,7 @@
 import type { IBlockState } from '../../types'
 import { type ISourceBlock, sourcesInside } from '../markdownToState'
 import { isContainer, isList } from '../siblings'
-import { type IMark, itemsIn, linesInside, markOf, ownLead } from './containers'
+import { type IMark, linesInside, markOf, ownLead } from './containers'
 import { type IDialect, type IInside, type IPart, partsOf, textIn, told } from './parts'
 import { isSameBlock } from './sameBlocks'
 
@@ -19,37 +19,24 @@ export function contentOf(state: Extract<IBlockState, { children: unknown }>): r
 /** What stands in a list, an item, a quote or a note. */
 export function insideOf(part: IPart, { read }: IDialect): IInside | undefined {
   const { state, lines, inside } = part
-  if (inside || !isContainer(state)) return inside
-  // A long list is read item by item.
-  if (isList(state)) {
-    const items = itemsIn(lines)
-    const parts = items.map(
-      (item, at): IPart => ({
-        ...item,
-        gap: at > 0 ? item.gap : undefined,
-        state: state.children[at]!,
-      }),
-    )
-    return items.length === state.children.length ? { parts } : undefined
-  }
-  const [block, ...others] = read(`\n${textIn([part])}\n`)
-  const own = block && isList(block.state) ? sourcesInside(block, block.state.children)[0] : block
-  return own && others.length === 0 && isSameBlock(own.state, state) ? inSource(part, own) : undefined
+  if (!isContainer(state)) return undefined
+  if (inside && 'parts' in inside) return inside
+  const source = inside ?? sourceOf(state, read(`\n${textIn([part])}\n`))
+  const lead = isList(state) ? undefined : ownLead(state, lines[0]!)
+  if (!source || lead === null) return undefined
+  const blocks = sourcesInside(source, isList(state) ? state.children : contentOf(state))
+  return { ...partsOf(lead ? linesInside(state, lines, lead) : lines, blocks), lead }
 }
 
-/** With all that stands in there. */
-function inSource({ state, lines }: IPart, source: ISourceBlock): IInside | undefined {
-  if (!isContainer(state)) return undefined
-  const blocks = sourcesInside(source, isList(state) ? state.children : contentOf(state))
-  const lead = isList(state) ? undefined : ownLead(state, lines[0]!)
-  if (lead === null) return undefined
-  const { head, parts, tail } = partsOf(lead ? linesInside(state, lines, lead) : lines, blocks)
-  return { head, parts: parts.map((part, at) => ({ ...part, inside: inSource(part, blocks[at]!) })), tail, lead }
+function sourceOf(state: IBlockState, [block, ...others]: readonly ISourceBlock[]): ISourceBlock | undefined {
+  const isItem = block && isList(block.state) && !isList(state)
+  const own = isItem ? sourcesInside(block, block.state.children)[0] : block
+  return own && others.length === 0 && isSameBlock(own.state, state) ? own : undefined
 }
 
 /** How an item begins, or a list with its first one. */
 export function markIn(part: IPart | undefined): IMark | undefined {
   const [line] = part?.lines ?? []
-  const lead = part?.inside?.lead
+  const lead = part?.inside && 'lead' in part.inside ? part.inside.lead : undefined
   return (line && markOf(lead ? { ...line, text: `${lead.first}.` } : line)) ?? undefined
 }

@@ -26,8 +26,8 @@ export interface IPart {
   readonly former?: IBlockState
   /** As its author wrote it, where something around it asks for another form. */
   readonly own?: IPart
-  /** What stands in it, if that is known. */
-  readonly inside?: IInside
+  /** What stands in it, or what that can be told from. */
+  readonly inside?: IInside | ISourceBlock
 }
 
 /** The content of a list, an item, a quote or a note, with the empty lines around it. */
@@ -55,11 +55,11 @@ export function partsOf(lines: readonly ILine[], blocks: readonly ISourceBlock[]
   }
   const head = lines.slice(0, starts[0] ?? 0)
   let gap: readonly ILine[] | undefined
-  const parts = blocks.map(({ state }, index): IPart => {
+  const parts = blocks.map((source, index): IPart => {
     const own = lines.slice(starts[index], starts[index + 1])
     let end = own.length
     while (end > 0 && isBlankLine(own[end - 1]!)) end -= 1
-    const part = { state, gap, lines: own.slice(0, end) }
+    const part = { state: source.state, gap, lines: own.slice(0, end), inside: source.token && source }
     gap = own.slice(end)
     return part
   })
