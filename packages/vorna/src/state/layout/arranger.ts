@@ -93,8 +93,9 @@ export class Arranger {
     const gone = this.#find((other) => keyOf(other) === keyOf(state) && isEqual(other, state))
     const { lines, inside } = gone ??
       this.#lines(state, before, place) ?? { lines: writtenLines(state, this.dialect), inside: undefined }
-    const isTabbed = before && 'children' in state && place.depth === 0 && !place.isCareful
-    return { ...before, state, former: before?.state, inside, lines: isTabbed ? inTabs(lines, before.lines) : lines }
+    const isTabbed = before && 'children' in state && place.depth === 0
+    const shown = isTabbed ? inTabs(lines, before.lines, place.isCareful) : lines
+    return { ...before, state, former: before?.state, inside, lines: shown }
   }
 
   /** What stood somewhere in the blocks that have changed, and may have moved. */
