@@ -62,6 +62,9 @@ const LAYOUTS = [
   '>|a|word|\n>|-|:-:|\n>|c||\n>\n>   - d\n>\te\n',
   '1)  > ~~~~~ js\n    > a\n    > ~~~~~\n    \n    [^1]:\n        - word\n\n2)  b\n',
   '- a | b\n  --|--\n  `c\\|d` | a word \n  e\n',
+  '+    $$\n     word\n     \tb\n     $$\n\n     c\n',
+  '> a\n\n>  `````js\n> word\n\n>b\n',
+  '+    a\n+    > -\tb\n     >\t[^1]: word\n     >\n     >\t        c\n',
 ]
 
 test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
@@ -104,6 +107,11 @@ test.each([
   ['an item below one that stands further out', '  - a\n  - b\n- c\n', '  - a\n  - b\n- c\n- new\n'],
   ['a nested item in a close quote', '>- a\n>- b\n', '>- a\n>   - new\n>- b\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n 2. b\n'],
+  [
+    'a paragraph in an item of tabs that stands in another one',
+    '2. -  a\n   -\tb\n\n    c\n',
+    '2. -  a\n   -\tb\n\n        new\n\n    c\n',
+  ],
 ])('%s is added in the same columns', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
 })
@@ -176,6 +184,11 @@ test.each([
 test('code that becomes text keeps its indents', () => {
   const text: IBlockState[] = ['a', '  b'].map((text) => ({ name: 'paragraph', text }))
   expect(given('```\na\n\n  b\n```\n').after(text).text).toBe('a\n\n  b\n')
+})
+
+test('what looks like the box of a task in an item of a wide list is none, and the others stay as wide', () => {
+  const list = JSON.parse(JSON.stringify(states('+    a\n+    b\n')).replace('"b"', '"[x]"'))
+  expect(given('+    a\n+    b\n').after(list).text).toBe('+    a\n+    \\[x]\n')
 })
 
 test('an item that loses the words of its first line leaves those around it alone', () => {

@@ -104,8 +104,9 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const isThere = from?.usual === usual && (from.text !== '' || text === '') && (!from.isLazy || isBelowText)
     if (isThere && from.text === text) return { text: from.whole, leads: others }
     const lead = isThere ? from.own : usual
-    // The first space behind the mark of a quote belongs to it.
-    const space = lead.endsWith('>') && /^[ \t]/.test(text) ? ' ' : ''
+    // The first space behind the mark of a quote belongs to it, and so does a part of a tab.
+    const isApart = isThere && from.text.startsWith('\t')
+    const space = lead.endsWith('>') && /^[ \t]/.test(text) && !isApart ? ' ' : ''
     const moved = isThere ? text : withoutTabs(line)
     return { text: text ? lead + space + moved : lead.trimEnd(), leads: others }
   })
