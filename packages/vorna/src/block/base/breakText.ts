@@ -118,7 +118,7 @@ export function placeCursorIn(block: Parent) {
   content?.setCursor(0, 0, true)
   if (!content || !isFormat(content)) return
   content.checkInlineUpdate()
-  content.isContinued = true
+  content.continuedAt = 0
 }
 
 /** Where it would leave an empty line, which ends a paragraph, it makes one. */

@@ -62,8 +62,8 @@ export abstract class Format extends Content {
 
   /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
   ignoresNextSpace = false
-  /** Enter has just made the block as one more of its kind. */
-  isContinued = false
+  /** The column that Tab has brought the caret to in a line that Enter has just made; null in others. */
+  continuedAt: number | null = null
   /** Shift+Enter has made room for it between two lines of a paragraph. */
   isOpenedLine = false
   /** The line break that Enter has put it in the place of: Backspace brings it back. */
@@ -141,7 +141,7 @@ export abstract class Format extends Content {
   override blurHandler() {
     super.blurHandler()
     this.ignoresNextSpace = false
-    this.isContinued = false
+    this.continuedAt = null
     this.isOpenedLine = false
     if (this.text) this.partedBreak = ''
     if (!this._dropTypedFormats() && this.checkNeedRender()) this.update()

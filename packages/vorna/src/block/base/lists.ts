@@ -129,11 +129,20 @@ export function firstNumber(number: number, delimiter: string, block: Parent): n
   return goesOn ? above.meta.start + above.length() : number
 }
 
+/**
+ * Whether a number typed at a place in a list is meant for an item there, whatever the item will show. Dates have their own,
+ * and a later one may follow the first of a month.
+ */
+export function goesOn(number: number, list: OrderList, index: number): boolean {
+  const next = numberAt(list, index)
+  return number === next || (list.meta.start === 1 && number < next)
+}
+
 /** Whether a list that begins with this number would show another one: it would go on with the list above. */
 export function losesNumber(number: number, delimiter: string, block: Parent): boolean {
   const above = textAbove(block)
-  if (isMarker(number, above)) return false
-  if (above?.is('order-list')) return delimiter === above.meta.delimiter && number !== numberAt(above, above.length())
+  if (above?.is('order-list')) return delimiter === above.meta.delimiter && !goesOn(number, above, above.length())
+  if (number === 1) return false
   // Among dates, each of which is text.
   return above?.is('paragraph') === true && WRITTEN_NUMBER.test(above.firstChild?.text ?? '')
 }

@@ -3,27 +3,14 @@ import typingConversions from '../../data/typing-conversions.json'
 import { placeWhenRead } from '../../selection/sourceCursor'
 import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
 import type { IBlockState, IListItemState } from '../../types'
-import { liftItem, unindentItem } from '../content/listItems'
-import { checkboxOf } from '../gfm/checkCascade'
 import { createBlock } from '../registry'
 import { listManner, replaceByRow } from '../turnInto'
 import type { Content } from './content'
 import type { Format } from './format'
 import { isFormat } from './formatText'
-import {
-  blocksAfter,
-  firstNumber,
-  isList,
-  isListItem,
-  joinNeighborLists,
-  loosenAround,
-  losesNumber,
-  numberAt,
-  replaceOutside,
-  tightenAfter,
-} from './lists'
+import { blocksAfter, firstNumber, joinNeighborLists, loosenAround, losesNumber, replaceOutside } from './lists'
 import type { Parent } from './parent'
-import type { TreeNode } from './treeNode'
+import { copyColumn, placeTypedLine, rememberColumn } from './typedLine'
 
 type Construct =
   | 'bullet-list'
@@ -95,30 +82,20 @@ const paragraph = (text: string): IBlockState => ({ name: 'paragraph', text })
  * Converts until nothing is spelled any more: the text of a new item may be a heading. The caret, if it is
  * in the content, goes along.
  */
-export function convertTypedText(content: Format) {
-  if (spellsTooDeep(content)) return
-  const cursor = content.getCursor()
-  const { parent: block } = content
-  let blanks = 0
-  if (content.isContinued && cursor?.isCollapsed) {
-    if (awaitsMarker(content)) return
-    blanks = moveByBlanks(content, cursor.start.offset)
-    if (takeRepeatedMarker(content, cursor.start.offset - blanks)) return
-  }
-  const { length } = content.text
+export function convertTypedText(typed: Format) {
+  if (spellsTooDeep(typed)) return
+  const cursor = typed.getCursor()
+  const { length } = typed.text
   const [start, end] = [cursor?.start.offset ?? length, cursor?.end.offset ?? length]
-  let place: ITypedCaret = { content, start: start - blanks, end: end - blanks }
+  const line = placeTypedLine(typed, start)
+  if (!line) return
+  const { content, taken, column } = line
+  let place: ITypedCaret = { content, start: start - taken, end: end - taken }
   for (let next = convertOnce(place); next; next = convertOnce(place)) {
     place = { ...next, ignoresSpace: next.ignoresSpace || place.ignoresSpace }
   }
-  const isMoved = blanks > 0 && place.content === content
-  // A fence stays a paragraph until its line ends.
-  const typed = blanks > 0 && !isMoved ? place.content.parent?.parent?.parent : block
-  if (block && typed && blanks > 0) {
-    typedColumns.set(typed, blanks)
-    tightenAfter(block)
-  }
-  if (!cursor || (place.content === content && !isMoved)) return
+  rememberColumn(place.content, column, place.content !== content)
+  if (!cursor || place.content === content) return
   place.content.setCursor(place.start, place.end, true)
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
 }
@@ -131,105 +108,6 @@ function spellsTooDeep(content: Format): boolean {
   const countOf = (markers: string) => markers.match(/[>*+.)-]/g)?.length ?? 0
   const lines = content.text.match(MANY_MARKERS_REG)
   return lines?.some((markers) => countOf(markers) + content.path.length / 2 > MAX_DEPTH) ?? false
-}
-
-/**
- * Who knows Markdown by heart types the marker of every item and of every quoted line, though Enter has made it
- * already. Another list inside the new item is not what they mean.
- */
-function takeRepeatedMarker(content: Format, caret: number): boolean {
-  const typed = content.text.slice(0, caret)
-  if (takeNumber(content, typed)) return true
-  if (!repeatsMarker(content, typed)) return false
-  const item = content.parent?.parent
-  const isTask = item?.is('task-list-item') ?? false
-  const [, mark] = TASK_REG.exec(typed) ?? []
-  if (mark && item?.is('task-list-item')) checkboxOf(item)?.update(mark !== ' ', 'user')
-  // The box comes behind the bullet, and that behind the mark of the quote.
-  content.isContinued = isListItem(item) && (typed === '> ' || (isTask && !mark))
-  // The second mark of ">>" begins another quote.
-  const taken = typed.startsWith('>>') ? 1 : caret
-  content.write(content.text.slice(taken), caret - taken)
-  // With the same mark typed once more, nothing would be left of the step.
-  content.vorna.flush()
-  content.vorna.editor.history.cutoff()
-  return true
-}
-
-/** Another number than that of the new item is meant as it is: dates are written so. */
-function takeNumber({ parent: block, text, vorna }: Format, typed: string): boolean {
-  const item = block?.parent
-  const list = item?.parent
-  const [, number, delimiter] = /^(\d{1,9})([.)]) $/.exec(typed) ?? []
-  if (!number || number === '1' || !item?.firstChild?.isOnlyChild() || !list?.is('order-list')) return false
-  if (delimiter !== list.meta.delimiter || Number(number) === numberAt(list, list.offset(item))) return false
-  const words = createBlock(vorna, paragraph(`${number}\\${text.slice(number.length)}`))
-  replaceOutside(item, words)
-  const caret = typed.length + 1
-  words.firstContentInDescendant()?.setCursor(caret, caret, true)
-  return true
-}
-
-function repeatsMarker({ parent: block }: Format, typed: string): boolean {
-  const container = block?.parent
-  if (container?.is('block-quote')) return /^>(?: |>.)$/.test(typed)
-  const list = container?.parent
-  if (!block?.isFirstChild() || !isList(list)) return false
-  if (typed === '> ') return list.parent?.is('block-quote') ?? false
-  if (list.is('order-list')) return /^\d{1,9}[.)] $/.test(typed) && typed.at(-2) === list.meta.delimiter
-  return typed === `${list.meta.marker} ` || (list.is('task-list') && TASK_REG.test(typed))
-}
-
-/** The columns in which people have begun the items of a list, or the code in one, that they typed with its blanks. */
-export const typedColumns = new WeakMap<TreeNode, number>()
-
-/** Blanks before the marker of a new item are no code, and which quote a mark means is seen behind the last one. */
-const awaitsMarker = ({ text, parent: block }: Format) =>
-  isListItem(block?.parent)
-    ? /^ {2,}(?:[*+-]|\d{1,9}[.)]?|`{1,2})?$/.test(text) && !block.parent.isFirstChild()
-    : text === '>>' && block?.parent?.is('block-quote')
-
-/** The width of what stands before an item's words. */
-function markerWidth(item: Parent): number {
-  const { parent: list } = item
-  return list?.is('order-list') ? `${numberAt(list, list.offset(item))}`.length + 2 : 2
-}
-
-/**
- * The blanks that somebody types before an item's marker say in which list it is to stand: the item goes there. Gives how
- * many they were.
- */
-function moveByBlanks(content: Format, caret: number): number {
-  const [typed, { length: blanks } = ''] =
-    /^( *)(?:[*+-] |\d{1,9}[.)] |(?<= )```)$/.exec(content.text.slice(0, caret)) ?? []
-  const item = content.parent?.parent
-  if (!typed || !content.parent?.isFirstChild() || !isListItem(item)) return 0
-  if (blanks === 0 && !typedColumns.has(item.parent!)) return 0
-
-  const items: Parent[] = []
-  for (let each: TreeNode | null | undefined = item; isListItem(each); each = each.parent?.parent) items.unshift(each)
-  let column = 0
-  const columns = items.map((each) => {
-    const start = typedColumns.get(each.parent!) ?? column
-    column = start + markerWidth(each)
-    return { start, words: column }
-  })
-  const text = content.text.slice(blanks)
-  // Code is no item of its own.
-  const isFence = typed.endsWith('`')
-  const level = columns.findLastIndex(({ start, words }) => (isFence ? words : start) <= blanks)
-  const itemOf = () => content.parent?.parent
-  // Words of a task it would be no marker for.
-  content.text = ''
-  for (let left = items.length - 1 - Math.max(level, 0); left > 0; left--) {
-    const inner = itemOf()
-    if (isListItem(inner)) unindentItem(inner)
-  }
-  const inner = itemOf()
-  // As one more block of the item above, its marker begins a list there.
-  if ((isFence || blanks >= column) && isListItem(inner) && inner.prev) liftItem(inner)
-  content.text = text
-  return blanks
 }
 
 /** The text with dots in place of such markers, but for one that the caret shows to be just typed. */
@@ -446,8 +324,7 @@ function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | nul
     meta: list.meta,
     children: [{ name: 'task-list-item', meta: { checked: mark !== ' ' }, children }],
   })
-  const column = typedColumns.get(list)
-  if (column !== undefined) typedColumns.set(taskList, column)
+  copyColumn(list, taskList)
   replaceOutside(item, taskList)
   const target = taskList.firstContentInDescendant()
   joinNeighborLists(taskList)

@@ -4,7 +4,6 @@ import typingConversions from '../../data/typing-conversions.json'
 import { readBlockFormula } from '../../state/dialect/math'
 import type { IBlockState, ITableCellState, ITableRowState } from '../../types'
 import { diagramMeta, isDiagramType } from '../kinds'
-import { CLOSING_FENCE } from './codeText'
 
 type BlockConversion =
   { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
@@ -13,6 +12,8 @@ const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) =
   kind,
   pattern: new RegExp(source, flags),
 }))
+
+const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
 
 /** Two words and no sign that formulas are made of. */
 const SENTENCE = /^\$\$ +\p{L}+,? \p{L}+[^\\^_=+{}]*$/u

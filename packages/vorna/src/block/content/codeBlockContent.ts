@@ -19,7 +19,7 @@ import { placeCursorIn } from '../base/breakText'
 import { Content, type IRenderCursor } from '../base/content'
 import { isListItem, loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
-import { typedColumns } from '../base/typedBlocks'
+import { typedColumn } from '../base/typedLine'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock } from '../registry'
 import { replaceBySource } from '../turnInto'
@@ -260,7 +260,7 @@ export class CodeBlockContent extends Content {
     }
     const { outContainer: block } = this
     const hasFences = !block?.is('code-block') || block.meta.type === 'fenced'
-    const column = (block && typedColumns.get(block)) ?? 0
+    const column = block ? typedColumn(block) : 0
     const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
     const behind = this.text.slice(cursor.end.offset)
     const source =

@@ -74,7 +74,8 @@ export function withoutBlanks(text: string, count: number): string {
   return text.slice(0, start) + text.slice(start).replace(new RegExp(`^ {0,${count}}`), '')
 }
 
-export const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
+/** Behind the blanks that Enter has taken over from the line above. */
+const CLOSING_FENCE = /^\s*(?:`{3,}|~{3,})\s*$/
 const CLOSING_DOLLARS = /^\s*\$\$\s*$/
 const CLOSING_LINES: Readonly<Record<string, RegExp>> = {
   'code-block': CLOSING_FENCE,
@@ -92,7 +93,7 @@ export function withoutClosingLine(text: string, offset: number, blockName: stri
   const line = typed.slice(from)
   if (blockName === 'html-block') return /^<\/[\w-]+>$/.test(line) && text.slice(offset) === `\n${line}` ? typed : null
   if (offset < text.length || !CLOSING_LINES[blockName]?.test(line)) return null
-  const fences = typed.slice(0, from).match(/^ {0,3}(?:`{3,}|~{3,})/gm) ?? []
+  const fences = typed.slice(0, from).match(/^ *(?:`{3,}|~{3,})/gm) ?? []
   return fences.length % 2 === 0 ? typed.slice(0, Math.max(0, from - 1)) : null
 }
 

@@ -3,7 +3,7 @@ import { joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApa
 import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
-import { typedColumns } from '../base/typedBlocks'
+import { copyColumn, TAB_COLUMNS } from '../base/typedLine'
 import { createBlock } from '../registry'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
@@ -44,11 +44,13 @@ export class ParagraphContent extends Format {
     const container = paragraph?.parent
     if (!isKeyboardEvent(event) || !paragraph || !container) return
     if (event.shiftKey) return this.shiftEnterHandler(event)
+    // A line of blanks is an empty one.
+    if (this.continuedAt !== null && this.text && !this.text.trim()) this.write('', 0)
     // No mark can tell that a text has become another block.
     if (!this.vorna.suggestInitials && this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
     // Whoever types the mark of every quoted line parts two paragraphs by a mark alone.
-    if (this.isContinued && this.text === '>' && container.is('block-quote')) {
+    if (this.continuedAt !== null && /^(?:> ?)+$/.test(this.text) && container.is('block-quote')) {
       event.preventDefault()
       return this.write('', 0)
     }
@@ -70,8 +72,7 @@ export class ParagraphContent extends Format {
     event.stopPropagation()
     const { state, rest, caret } = openBlock(opener.conversion, opener.text)
     const block = createBlock(this.vorna, state)
-    const column = typedColumns.get(paragraph)
-    if (column !== undefined) typedColumns.set(block, column)
+    copyColumn(paragraph, block)
     if (opener.start > 0) {
       this.text = text.slice(0, opener.start - 1)
       this.update()
@@ -157,6 +158,7 @@ export class ParagraphContent extends Format {
     if (paragraph.isFirstChild() && isListItem(container)) {
       liftItem(container)
       this._keepCursor(start)
+      this.continuedAt = null
     } else if (paragraph.isFirstChild() && container.isContainerBlock && !container.is('footnote')) {
       const outside = paragraph.clone()
       replaceOutside(paragraph, outside)
@@ -201,6 +203,7 @@ export class ParagraphContent extends Format {
     const { offset } = cursor.start
     const place = { start: offset, end: offset }
     const item = this.parent?.parent
+    const { continuedAt } = this
     if (event.shiftKey) {
       if (isListItem(item) && unindentItem(item)) this._keepCursor(place)
       return
@@ -208,7 +211,10 @@ export class ParagraphContent extends Format {
     const lineStart = this.text.lastIndexOf('\n', offset - 1) + 1
     const jump = jumpOverCloser(this.inlineRenderer.tokensOf(this), offset)
     if (jump > 0) this.setCursor(offset + jump, offset + jump, true)
-    else if (isListItem(item) && indentItem(item)) this._keepCursor(place)
+    else if (isListItem(item) && indentItem(item)) {
+      this._keepCursor(place)
+      if (continuedAt !== null) this.continuedAt = continuedAt + TAB_COLUMNS
+    }
     // An indent is not saved, and before bold words it would make code of them.
     else if (this.seenBetween(lineStart, offset).some(({ text }) => /\S/.test(text))) this.insertTab()
   }
