@@ -90,6 +90,9 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '1. a{Enter}   - b{Enter}{Enter}2. c', '1. a\n\n   - b\n\n2. c|'],
     ['|', '1. a{Enter}2. b{Enter}{Enter}2. c', '1. a\n\n2. b\n\n3. c|'],
     ['|', '- a{Enter}  b{Enter}- c{Enter}{Enter}  d', '- a\n  b\n\n- c\n\n  d|'],
+    ['|', 'Title{Enter}====={Enter}a{Enter}Part{Enter}-----{Enter}b', 'Title\n=====\n\na\n\nPart\n-----\n\nb|'],
+    ['|', 'a{Enter}-----{Enter}b', 'a\n\n-----\n\nb|'],
+    ['Part\n\n-----|', '{Enter}b', 'Part\n\n-----\n\nb|'],
     // A heading or a break parts a text, wherever Enter has begun its line.
     ['|', '- a{Enter}  - b{Enter}{Enter}## c{Enter}d', '- a\n\n  - b\n\n## c\n\nd|'],
     ['- a\n  - b|', '{Enter}# c', '- a\n  - b\n\n# c|'],

@@ -255,7 +255,11 @@ function convertToAtxHeading(place: ITypedCaret, block: Parent, level: number): 
 function convertToThematicBreak(place: ITypedCaret, block: Parent): ITypedCaret | null {
   if (block.blockName === 'thematic-break') return null
   const { before, line, after, start, rest } = around(place, BREAK_LINE_REG)
-  return rebuild(place, block, { state: { name: 'thematic-break', text: line }, before, after, shift: start, rest })
+  const state: IBlockState = { name: 'thematic-break', text: line }
+  const next = rebuild(place, block, { state, before, after, shift: start, rest })
+  // More dashes may make it the underline of a title.
+  if (isFormat(next.content) && isFormat(place.content)) next.content.continuedAt = place.content.continuedAt
+  return next
 }
 
 function convertToSetextHeading(place: ITypedCaret, block: Parent, underline: string): ITypedCaret | null {

@@ -8,6 +8,7 @@ import { createBlock } from '../registry'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
+import { underlineTitle } from './typedUnderline'
 import { openWrittenTable } from './writtenTable'
 
 /** Words would be lost in a formula or a drawing, and run into those of a cell. */
@@ -62,7 +63,7 @@ export class ParagraphContent extends Format {
 
   private _openBlock(event: Event, paragraph: Parent): boolean {
     const { text } = this
-    if (openWrittenTable(paragraph)) {
+    if (openWrittenTable(paragraph) || underlineTitle(this)) {
       event.preventDefault()
       return true
     }

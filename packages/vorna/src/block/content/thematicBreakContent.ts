@@ -3,6 +3,7 @@ import { isKeyboardEvent } from '../../utils'
 import { Format } from '../base/format'
 import { insertParagraphBefore } from './insertParagraph'
 import { openTypedFrontMatter } from './typedFrontMatter'
+import { underlineTitle } from './typedUnderline'
 
 /** The text is the line of markers. */
 export class ThematicBreakContent extends Format {
@@ -27,8 +28,9 @@ export class ThematicBreakContent extends Format {
   override enterHandler(event: Event) {
     if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
     if (!isKeyboardEvent(event)) return
-    if (this.parent && this._isCaretAt(this.text.length) && openTypedFrontMatter(this.parent))
-      return event.preventDefault()
+    if (this.parent && this._isCaretAt(this.text.length)) {
+      if (openTypedFrontMatter(this.parent) || underlineTitle(this)) return event.preventDefault()
+    }
     const { length } = this.text
     this.setCursor(length, length)
     super.enterHandler(event)
