@@ -10,9 +10,9 @@ import { hasMarkdownExtension } from '../../common/filesystem'
 const NEVER_WATCHED = /(?:^|[\\/])(?:node_modules|\.folivane-move-)|.\.asar/s
 
 /**
- * The question that the watching library asks for each path it meets, at first without knowing what
- * the path is. `getPatterns` gives globs: one without a slash fits names, any other fits the path
- * below the watched folder or the whole path.
+ * The question that a folder's watch asks for each path it meets, of a link without knowing where it leads.
+ * `getPatterns` gives globs: one without a slash fits names, any other fits the path below the watched folder or the
+ * whole path.
  */
 export function createExclusions(root: string, getPatterns: () => string[]) {
   let compiled = { source: '', fits: (_path: string): boolean => false }

@@ -1,9 +1,7 @@
 /**
- * Follows a folder with all its folders and documents. The watching library of the open documents does
- * this too, but with a system watch and several status calls at once for every single file: with ten
- * thousand notes it holds up the whole process for seconds. Here each folder has one watch, or the whole
- * tree where the system can do that, and whatever is noticed, the truth is read from the disk and compared
- * with what was known.
+ * Follows a folder with all its folders and documents, ten thousand of them. Each folder has one watch of the system,
+ * or the whole tree where that is possible, and whatever is noticed, the truth is read from the disk and compared with
+ * what was known.
  */
 import { type Dirent, type FSWatcher, type Stats, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'

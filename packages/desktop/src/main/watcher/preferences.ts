@@ -1,4 +1,4 @@
-/** What following files and folders needs of the preferences, and of the library that does it. */
+/** What following files and folders needs of the preferences. */
 import type { Win } from 'runtime'
 import type { RawDocument } from '../../common/records'
 import { app } from '../application'
