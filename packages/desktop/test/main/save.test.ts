@@ -146,6 +146,15 @@ it('hands a move on to the next run until every document follows it', async () =
   expect(unfollowedMoves.takeWithin(folder)).toEqual([])
 })
 
+it.each(['{}', '[null]', '[{ "src": 1, "dest": 2 }]', '[{'])(
+  'moves of the last run that cannot be read: %s',
+  (stored) => {
+    writeFileSync(at('moves.json'), stored)
+    unfollowedMoves.open(folder)
+    expect(unfollowedMoves.takeWithin(folder)).toEqual([])
+  },
+)
+
 describe('a document with a path', () => {
   it('is answered in the order of its saves', async () => {
     const pathname = at('a.md')

@@ -2,11 +2,12 @@
  * After a move, a page corrects the addresses in many documents. Should the application end meanwhile, the next one finds
  * here what is left to do.
  */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import type { Move } from '../../common/records'
 import { isFile } from '../filesystem'
 import { replaceFileSync } from '../filesystem/replaceFile'
+import { readSmallFile } from '../filesystem/smallFiles'
 import { log } from '../logger'
 
 const isWithin = (folder: string, path: string): boolean => path === folder || path.startsWith(folder + sep)
@@ -20,7 +21,8 @@ class UnfollowedMoves {
   open(folder: string): void {
     this.#file = join(folder, 'moves.json')
     try {
-      this.#moves = existsSync(this.#file) ? JSON.parse(readFileSync(this.#file, 'utf8')) : []
+      const stored: Move[] = existsSync(this.#file) ? JSON.parse(readSmallFile(this.#file)) : []
+      this.#moves = stored.filter(({ src, dest }) => [src, dest].every((path) => typeof path === 'string'))
     } catch (error) {
       log.error('The moves of the last run are unreadable:', error)
     }
