@@ -186,6 +186,18 @@ test('code that becomes text keeps its indents', () => {
   expect(given('```\na\n\n  b\n```\n').after(text).text).toBe('a\n\n  b\n')
 })
 
+test('a rule below a list stays out of it when the list has less room behind its markers', () => {
+  const [list, ...others] = states('+ \tx\n\n\n      y\n    \n  ---\n')
+  const item = { name: 'list-item', children: states('    y\n') }
+  const edited = [Object.assign({}, list, { children: [item] }), ...others] as IBlockState[]
+  expect(meaning(given('+ \tx\n\n\n      y\n    \n  ---\n').after(edited).text)).toBe(JSON.stringify(settled(edited)))
+})
+
+test('words in an empty note stand apart from its label', () => {
+  const edited = states('a[^1]\n\n[^1]: word\n')
+  expect(given('a[^1]\n\n[^1]:\n').after(edited).text).toBe('a[^1]\n\n[^1]: word\n')
+})
+
 test('what looks like the box of a task in an item of a wide list is none, and the others stay as wide', () => {
   const list = JSON.parse(JSON.stringify(states('+    a\n+    b\n')).replace('"b"', '"[x]"'))
   expect(given('+    a\n+    b\n').after(list).text).toBe('+    a\n+    \\[x]\n')

@@ -291,6 +291,7 @@ export class Arranger {
   #unmistakable(state: IBlockState, read: Reading): readonly ILine[] {
     if (state.name === 'code-block')
       return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
+    if (state.name === 'thematic-break') return linesOf(trimStart(state.text))
     if (!isLines(state)) return writtenLines(state, this.dialect)
     const text = textOf(writtenLines({ ...state, text: trimStart(state.text) }, this.dialect))
     const isText = (text: string) =>

@@ -1,6 +1,7 @@
 /** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
 import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
+import { trimEnd } from '../trim'
 import { type ILine, isBlankLine, widthOf } from './lines'
 
 /** How an item begins. */
@@ -43,7 +44,10 @@ export function ownLead(state: IBlockState, line: ILine): ILead | null {
     const [first = '> '] = QUOTE.exec(line.text) ?? []
     return { first, rest: first }
   }
-  if (state.name === 'footnote') return { first: NOTE.exec(line.text)?.[0] ?? '', rest: '    ' }
+  if (state.name === 'footnote') {
+    const [first = ''] = NOTE.exec(line.text) ?? []
+    return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
+  }
   const mark = markOf(line)
   return mark && leadOf(mark, columnOf(line))
 }
