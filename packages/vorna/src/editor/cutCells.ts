@@ -1,4 +1,5 @@
 /** What cutting and deleting do to a rectangle of table cells. */
+import { isSideways, leadsForward } from '../selection/arrowKeys'
 import { SelectionType } from '../types'
 import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
@@ -16,21 +17,16 @@ export function cutTableStructure(vorna: Vorna): boolean {
  */
 export function keyOverCells(vorna: Vorna, event: KeyboardEvent): boolean {
   const { key, metaKey } = event
-  if (/^Arrow/.test(key) && !event.shiftKey) {
-    event.preventDefault()
-    const { cells } = vorna.editor.selection.table
-    const isForward = key === 'ArrowRight' || key === 'ArrowDown'
-    const content = cells.at(isForward ? -1 : 0)?.firstChild
-    const offset = isForward ? (content?.text.length ?? 0) : 0
-    vorna.editor.selection.activate(SelectionType.TEXT)
-    content?.setCursor(offset, offset, true)
-    return false
-  }
   if (/^Arrow/.test(key)) {
     event.preventDefault()
     const { table } = vorna.editor.selection
-    const isForward = key === 'ArrowDown' || key === (table.cells[0]?.firstChild?.isRTL ? 'ArrowLeft' : 'ArrowRight')
-    table.extend(key === 'ArrowUp' || key === 'ArrowDown', isForward)
+    const isForward = leadsForward(event, table.cells[0]?.firstChild)
+    const content = table.cells.at(isForward ? -1 : 0)?.firstChild
+    if (event.shiftKey) table.extend(!isSideways(event), isForward)
+    else {
+      vorna.editor.selection.activate(SelectionType.TEXT)
+      content?.enterWords(isForward)
+    }
     return false
   }
   if (/^(?:Home|End|Page|Tab|Enter|Escape)/.test(key)) {

@@ -32,6 +32,7 @@ export function listenToKeyboard(vorna: Vorna) {
     // Whatever it is called, it belongs to the input method.
     if (event.isComposing || vorna.ui.handleKeydown(event) || tabOut.leavesText(event)) return
     handleKeydown(vorna, event)
+    vorna.editor.selection.column.settle()
   })
   eventCenter.attachDOMEvent(domNode, 'beforeinput', (event) => handleInput(vorna, event))
   // Before the text hears of it.

@@ -95,6 +95,14 @@ it.each([
   expect(editor.marked()).toContain(written)
 })
 
+it('a caret that was put elsewhere has a column of its own', async () => {
+  const editor = mount('one two\nthree four\nfive six se|ven')
+  await editor.press('{ArrowUp}')
+  editor.vorna.setCursorByOffset({ anchor: { line: 2, ch: 1 }, focus: { line: 2, ch: 1 } })
+  await editor.press('{ArrowUp}x')
+  expect(editor.marked()).toBe('one two\ntx|hree four\nfive six seven')
+})
+
 it('from the start of a line behind a break Up leads to the line before it', async () => {
   const editor = mount('above\n\none\ntwo  \n|three')
   await editor.press('{ArrowUp}')

@@ -1,6 +1,7 @@
 import type { Content } from '../block/base/content'
 import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
+import { isByLine } from './arrowKeys'
 import { getCursorCoords } from './dom'
 import { placeIn } from './enterText'
 import { chooseLine, type ILine, lineAt, placeOn } from './lines'
@@ -20,6 +21,8 @@ export class CaretColumn {
   private _way: number | null = null
   /** Where a line wraps, the caret may stand at its end: the page tells the same of the start of the next one. */
   private _isAtLineEnd = false
+  /** The caret of all that: one that was put elsewhere, as by a search or an undo, begins anew. */
+  private _place: ITextPlace | null = null
 
   constructor(private readonly _vorna: Vorna) {}
 
@@ -34,7 +37,8 @@ export class CaretColumn {
    */
   begin(event: KeyboardEvent, { block: content, offset }: ITextPlace) {
     if (/^(?:Shift|Control|Alt|Meta)$/.test(event.key)) return
-    if (!isVertical(event)) this.end(this._isAtLineEnd && /^(?:Home|End)$/.test(event.key))
+    if (this._place?.block !== content || this._place.offset !== offset) this.end()
+    if (!isByLine(event)) this.end(this._isAtLineEnd && /^(?:Home|End)$/.test(event.key))
     else if (this._x !== null) return
     // From the start of a text whole lines are marked.
     else if (event.shiftKey)
@@ -43,6 +47,12 @@ export class CaretColumn {
     else if (offset < content.text.length) this._x = this._here()
     else if (event.key === 'ArrowUp') this._way ??= this._here()
     else this._x = this._way
+  }
+
+  /** After each key. */
+  settle() {
+    const isKept = this._x !== null || this._way !== null || this._isAtLineEnd
+    if (isKept) this._place = this._vorna.getSelection()?.focus ?? null
   }
 
   private _here(): number {
@@ -71,6 +81,7 @@ export class CaretColumn {
     const line = isWithin ? lineAt(content, { offset, isAtLineEnd: true, caret: offset }) : null
     const isUnder = line?.parts.some(({ rect }) => rect.top <= y && y <= rect.bottom)
     if (line?.end === offset && isUnder) this.standOn(line, content, offset)
+    this.settle()
   }
 
   /** To the line above or below. False where the text ends. */
@@ -135,6 +146,3 @@ function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
 
 const startsCode = ({ block, offset }: ITextPlace) =>
   block.is('codeblock.content') && (offset === 0 || block.text[offset - 1] === '\n')
-
-const isVertical = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
-  (key === 'ArrowUp' || key === 'ArrowDown') && !altKey && !ctrlKey && !metaKey

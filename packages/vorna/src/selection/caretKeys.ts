@@ -5,12 +5,10 @@
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { isOsx } from '../config'
+import { isByLine, isByWord, isSideways, leadsForward } from './arrowKeys'
 import { revealCaret } from './revealCaret'
 import { letterBeside } from './seenText'
 import { wordBeside } from './seenWords'
-
-const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight'
-const leadsForward = ({ key }: KeyboardEvent, { isRTL }: Content) => (key === 'ArrowRight') !== isRTL
 
 /** False when the key is none of these. */
 export function stepSideways(content: Content, event: KeyboardEvent): boolean {
@@ -18,23 +16,23 @@ export function stepSideways(content: Content, event: KeyboardEvent): boolean {
   if (!cursor) return false
   const { start, end, anchor, focus, isCollapsed } = cursor
   const isForward = leadsForward(event, content)
-  const isByWord = isOsx ? event.altKey : event.ctrlKey
-  const letter = isByWord ? null : letterBeside(content, focus.offset, isForward)
+  const isWord = isByWord(event)
+  const letter = isWord ? null : letterBeside(content, focus.offset, isForward)
   // What is selected only ends.
-  const isEnd = !isByWord && !isCollapsed && !event.shiftKey
+  const isEnd = !isWord && !isCollapsed && !event.shiftKey
   // From before a picture the page would select on from behind it.
   if (letter?.isAmongLetters && isCollapsed && !event.shiftKey) return true
 
   event.preventDefault()
   const selected = { start: start.offset, end: end.offset }
-  const passed = isEnd ? selected : isByWord ? wordBeside(content, focus.offset, isForward) : letter
+  const passed = isEnd ? selected : isWord ? wordBeside(content, focus.offset, isForward) : letter
   if (passed) {
     const place = { offset: isForward ? passed.end : passed.start }
     const moved = { anchor: event.shiftKey ? anchor : place, focus: place }
     content.follow(moved, !letter?.isAmongLetters || content.checkNeedRender(moved) || content.checkNeedRender())
     revealCaret(content.vorna.domNode)
   } else if (!event.shiftKey) {
-    content.leave(isForward, isByWord)
+    content.leave(isForward, isWord)
   }
   return true
 }
@@ -44,7 +42,7 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
   const isLineKey = isOsx ? event.metaKey && isSideways(event) : /^(?:Home|End)$/.test(event.key) && !event.ctrlKey
   const start = isLineKey && !event.altKey ? content.getCursor() : null
   if (!start) return
-  const isEnd = event.key === 'End' || (isSideways(event) && leadsForward(event, content))
+  const isEnd = event.key === 'End' || leadsForward(event, content)
   const { column } = content.selection
   const line = column.lineOf(content, start.focus.offset)
   event.preventDefault()
@@ -58,12 +56,10 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
 
 /** Up and Down without another key. False for all others. */
 export function stepLine(content: Content, event: KeyboardEvent): boolean {
-  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
-  const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
-  const cursor = isVertical && !shiftKey && !altKey && !ctrlKey && !metaKey ? content.getCursor() : null
+  const cursor = isByLine(event) && !event.shiftKey ? content.getCursor() : null
   if (!cursor) return false
   event.preventDefault()
-  const isUp = key === 'ArrowUp'
+  const isUp = event.key === 'ArrowUp'
   if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor)
   revealCaret(content.vorna.domNode)
   return true

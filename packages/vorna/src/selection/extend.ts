@@ -2,6 +2,7 @@ import type { Content } from '../block/base/content'
 import { isOsx } from '../config'
 import { SelectionDirection } from '../types'
 import type { Vorna } from '../vorna'
+import { isByLine, isByWord, isSideways, leadsForward } from './arrowKeys'
 import { isMarkedWhole, neighborOf, placeIn } from './enterText'
 import { revealCaret } from './revealCaret'
 import { wordBeside } from './seenWords'
@@ -13,23 +14,21 @@ import type { ISelection, ITextPlace } from './types'
  * lines, however far in the next text begins. True when the key was one of these.
  */
 export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent): boolean {
-  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
-  const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
-  const isWord = isOsx ? altKey : ctrlKey
-  const hasOther = metaKey || (isOsx ? ctrlKey : altKey) || (isVertical && isWord)
-  if (!shiftKey || hasOther || !key.startsWith('Arrow')) return false
+  const [isLine, isWord] = [isByLine(event), isByWord(event)]
+  const hasOther = event.metaKey || (isOsx ? event.ctrlKey : event.altKey)
+  if (!event.shiftKey || !(isLine || (isSideways(event) && !hasOther))) return false
   const live = editor.selection.getSelection()
   if (!live) return false
   const { block } = live.focus
-  const isForward = key === 'ArrowDown' || key === (block.isRTL ? 'ArrowLeft' : 'ArrowRight')
+  const isForward = leadsForward(event, block)
   const cell = live.isSelectionInSameBlock ? block.closestBlock('table.cell') : null
-  if (cell && (isVertical || isAtEdge(live.focus, isForward, isWord)) && goesOnInTable(block, isVertical, isForward)) {
+  if (cell && (isLine || isAtEdge(live.focus, isForward, isWord)) && goesOnInTable(block, isLine, isForward)) {
     event.preventDefault()
     editor.selection.table.selectSingleCell(cell)
-    editor.selection.table.extend(isVertical, isForward)
+    editor.selection.table.extend(isLine, isForward)
     return true
   }
-  const focus = isVertical ? lineBeside(live, isForward) : placeBeside(live, isForward, isWord)
+  const focus = isLine ? lineBeside(live, isForward) : placeBeside(live, isForward, isWord)
   if (!focus) return false
   event.preventDefault()
   if (focus.block === live.anchor.block) {
@@ -49,10 +48,10 @@ export function extendSelection({ editor, domNode }: Vorna, event: KeyboardEvent
 export function caretFrom(event: KeyboardEvent, { anchor, focus, direction }: ISelection): ITextPlace | null {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   if (shiftKey || (altKey && !isOsx) || !(isOsx ? /^Arrow/ : /^(?:Arrow|Home$|End$)/).test(key)) return null
-  const isByLetter = /^Arrow(?:Left|Right)$/.test(key) && !altKey && !ctrlKey && !metaKey
+  const isByLetter = isSideways(event) && !altKey && !ctrlKey && !metaKey
   const [start, end] = direction === SelectionDirection.BACKWARD ? [focus, anchor] : [anchor, focus]
   if (isByLetter) event.preventDefault()
-  return !isByLetter ? focus : (key === 'ArrowRight') === focus.block.isRTL ? start : end
+  return !isByLetter ? focus : leadsForward(event, focus.block) ? end : start
 }
 
 /** To keys that go by words, what is hidden at the end of a text is no way to go. */

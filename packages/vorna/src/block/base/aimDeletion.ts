@@ -1,8 +1,8 @@
 /** Before Backspace and Delete: what they take where the browser would take syntax, or leave some behind. */
-import { isOsx } from '../../config'
 import { getImageInfo } from '../../inlineRenderer/images'
 import { body, collectCritics, span, within } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
+import { isByWord } from '../../selection/arrowKeys'
 import { findImageWrapper } from '../../selection/imageSelection'
 import { type ILetter, letterBeside } from '../../selection/seenText'
 import { wordBeside } from '../../selection/seenWords'
@@ -14,9 +14,9 @@ import { isImage, syntaxOf, tokensAround } from './formatText'
 /** Answers whether that was all that the key does. */
 export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const isForward = event.key === 'Delete'
-  const isByWord = isOsx ? event.altKey : event.ctrlKey
+  const isWord = isByWord(event)
   // They would take one of the two markers between which nothing was typed yet.
-  if (isForward || isByWord) content.dropEmptyFormats()
+  if (isForward || isWord) content.dropEmptyFormats()
   else if (content.takeBackFormats()) {
     event.preventDefault()
     return true
@@ -28,16 +28,16 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (offset === edge) return false
 
   const isSuggesting = content.vorna.suggestInitials !== null
-  const letter = isByWord ? null : letterBeside(content, offset, isForward, 'letters')
-  const range = letter ?? (isByWord ? (isSuggesting ? wordPastMarks : wordBeside)(content, offset, isForward) : null)
-  if (!range && isByWord && isSuggesting) {
+  const letter = isWord ? null : letterBeside(content, offset, isForward, 'letters')
+  const range = letter ?? (isWord ? (isSuggesting ? wordPastMarks : wordBeside)(content, offset, isForward) : null)
+  if (!range && isWord && isSuggesting) {
     // The page would take the signature of a mark for a word.
     event.preventDefault()
     content.vorna.eventCenter.emit('suggest-blocked', 'join-paragraph')
     return true
   }
   // Suggesting has its own way with letters in marks.
-  if (isSuggesting && !isByWord && !letter?.isThing) return false
+  if (isSuggesting && !isWord && !letter?.isThing) return false
   if (!range) {
     // Only what is hidden lies between the caret and the edge, where the next text joins this one.
     content.setCursor(edge, edge)

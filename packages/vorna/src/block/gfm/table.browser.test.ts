@@ -222,6 +222,13 @@ it('Shift with an arrow over a cell’s border marks whole cells', async () => {
   expect(editor.disagreement()).toBeNull()
 })
 
+it('in text from right to left the left arrow leads behind marked cells', async () => {
+  const editor = mount('| Ana‸ | Bonn |\n| --- | --- |\n| c | d |', { caret: '‸' })
+  editor.vorna.domNode.dir = 'rtl'
+  await editor.press('{Shift>}{ArrowLeft}{/Shift}{ArrowLeft}x')
+  expect(editor.markdown).toContain('Bonnx')
+})
+
 it('Tab brings each cell of a wide table into view as a whole', async () => {
   const cells = 'unbreakable | '.repeat(20)
   const editor = mount(`| ‸${cells}\n| ${'--- | '.repeat(20)}`, { caret: '‸' })
