@@ -245,6 +245,7 @@ test.each([
 test('pictures of another machine are not asked for, in whatever way they are written', async () => {
   const places = [
     '//host/share/x.png',
+    '//host@80/share/x.png',
     '\\\\host\\share\\x.png',
     'file://host/x.png',
     'file:////host/x.png',
@@ -256,7 +257,7 @@ test('pictures of another machine are not asked for, in whatever way they are wr
   )
   const { vorna } = mount(
     `<div>\n${html.join('\n')}\n</div>\n\n${places
-      .slice(0, 4)
+      .slice(0, 5)
       .map((place) => `![a](${place})`)
       .join(' ')}`,
   )

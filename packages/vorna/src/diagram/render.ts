@@ -84,10 +84,9 @@ async function draw(
   const theme = type === 'sequence' ? sequenceTheme : mermaidTheme
   const standIns = new StandIns()
   const source = leavesMachine ? standIns.put(code) : code
-  const markup = await render({ type, code: source, theme, width, fontFamily, mayAsk: !leavesMachine })
-  const drawing = confineSheets(sanitizeDrawing(type === 'mermaid' ? wearPageColours(markup) : markup))
-  standIns.takeAway(drawing)
-  return drawing
+  const drawn = await render({ type, code: source, theme, width, fontFamily, mayAsk: !leavesMachine })
+  const markup = standIns.takeAway(drawn)
+  return confineSheets(sanitizeDrawing(type === 'mermaid' ? wearPageColours(markup) : markup))
 }
 
 /**

@@ -60,6 +60,17 @@ test('draws diagrams, and marks those that cannot be drawn', async () => {
   expect(document.querySelector('.vn-render-container, .vn-diagram-stage')).toBeNull()
 })
 
+test('a wide drawing fits the page, and a message about a picture keeps its words', async () => {
+  const message = `${'wide '.repeat(60)}<img src="https://nowhere.invalid/a.png">`
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  frame.srcdoc = await new MarkdownToHtml(`\`\`\`sequence\nAda->Bob: ${message}\n\`\`\``).generate()
+  await new Promise((done) => frame.addEventListener('load', done))
+  const drawing = frame.contentDocument?.querySelector('.sequence > svg')
+  expect(drawing?.textContent).toContain(message)
+  expect(drawing?.clientWidth).toBe(drawing?.parentElement?.clientWidth)
+  frame.remove()
+})
+
 test('lets nothing run, and keeps what places a picture', async () => {
   const body = await render(
     '<img src="x" onerror="window.ran = 1" data-align="center" data-b="c">\n\n[a](javascript:1) [b](file:///c)\n\n<script>window.ran = 1</script>',

@@ -37,7 +37,8 @@ const readable = (html: string): string => endBoxes(escapeInBlockHtml(html))
  * it asks for the file, and no document may decide where.
  */
 export function isOnOtherMachine(address: string): boolean {
-  if (!URL.canParse(address, 'file:///')) return false
+  // Windows takes a name with a port, too, which no other reader of addresses knows for files.
+  if (!URL.canParse(address, 'file:///')) return true
   const { protocol, host } = new URL(address, 'file:///')
   // Browsers agree on what four slashes mean only where there are such folders.
   return protocol === 'file:' && (host !== '' || /^file:[\\/]{4}/i.test(address.replace(/\s/g, '')))

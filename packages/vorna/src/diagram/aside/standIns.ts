@@ -3,6 +3,7 @@
 /** In a label, and as a shape of its own. */
 const PICTURE = /(<img\b[^>]*?\ssrc\s*=\s*["']?|\bimg\s*:\s*["'])(https?:[^\s"'>]+)/gi
 const EMPTY = 'base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+const STAND_IN = new RegExp(`data:image/gif;number=(\\d+);${EMPTY}`, 'g')
 
 export class StandIns {
   readonly #addresses: string[] = []
@@ -15,13 +16,8 @@ export class StandIns {
     })
   }
 
-  /** The drawing has the addresses that were written. */
-  takeAway(drawing: DocumentFragment) {
-    for (const picture of drawing.querySelectorAll('img, image')) {
-      for (const name of ['src', 'href', 'xlink:href']) {
-        const [, number] = /^data:image\/gif;number=(\d+);/.exec(picture.getAttribute(name) ?? '') ?? []
-        if (number) picture.setAttribute(name, this.#addresses[Number(number)] ?? '')
-      }
-    }
+  /** The drawing has the addresses that were written, also where they are words of a message. */
+  takeAway(markup: string): string {
+    return markup.replace(STAND_IN, (_, number: string) => this.#addresses[Number(number)] ?? '')
   }
 }
