@@ -117,14 +117,21 @@ test('a link within the document names its place as that is called', () => {
   expect(vorna.getMarkdownForExport('accept-all')).toBe(text)
 })
 
-test('backticks without a partner reach another program as text', () => {
-  const { vorna } = mount('The ``-style with `cm-`', { caret: '¦' })
-  expect(vorna.getMarkdownForExport('accept-all')).toBe('The \\`\\`-style with `cm-`\n')
-})
-
-test('a backslash before a blank reaches another program', () => {
-  const { vorna } = mount('On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$', { caret: '¦' })
-  expect(vorna.getMarkdownForExport('accept-all')).toBe('On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\n')
+test.each([
+  ['backticks without a partner', 'The ``-style with `cm-`', 'The \\`\\`-style with `cm-`'],
+  [
+    'a backslash before a blank',
+    'On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$',
+    'On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$',
+  ],
+  [
+    'lines that begin with a number',
+    'In\n2019. It\n\n- on\n  8.\n\n(a) x `b\n2. c`',
+    'In\n2019\\. It\n\n- on\n  8\\.\n\n(a\\) x `b\n2. c`',
+  ],
+  ['slanted parts of words', '_가_를 __가__를 _a_ *가*를 a_b_c', '_가_<!-- -->를 __가__<!-- -->를 _a_ *가*를 a_b_c'],
+])('another program reads %s as they are', (_, text, expected) => {
+  expect(mount(text, { caret: '¦' }).vorna.getMarkdownForExport('accept-all')).toBe(`${expected}\n`)
 })
 
 test.each([

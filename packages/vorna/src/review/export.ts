@@ -116,23 +116,39 @@ export function criticToPandoc(
   return { text, nextCommentId }
 }
 
+interface IInsertion {
+  place: number
+  written: string
+}
+
+/** Signs before which a backslash has to stand. */
+const MISREAD = /\\(?= )|<(?=[a-z/])|`|(?<=^[ \t]*\(?(?:\d+|[a-z]|[ivxlcdm]+))[.)](?=\s|$)/gim
+/** The edge of a slanted word that is part of a longer one, as in Korean. */
+const EDGE_IN_WORD = /^(?:[\p{L}\p{N}]_|_[\p{L}\p{N}])$/u
+
 /**
  * Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. Of "<output file>",
- * which is no tag here, it would leave nothing. Of two backticks without a partner it takes one for the start of code.
+ * which is no tag here, it would leave nothing. Of two backticks without a partner it takes one for the start of code, and
+ * "2019." at the start of a line for that of a list. Beside a letter, "_" is text to it.
  */
 function keepText(text: string, tokens: readonly IInlineToken[]): string {
-  const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): number[] => {
+  const gapAt = (place: number): IInsertion[] =>
+    EDGE_IN_WORD.test(text.slice(place - 1, place + 1)) ? [{ place, written: GAP }] : []
+  const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): IInsertion[] => {
     const { start, end } = token.range
-    if (token.type === 'html_tag' && isShownTag(token)) return [start]
+    if (token.type === 'html_tag' && isShownTag(token)) return [{ place: start, written: '\\' }]
+    if (token.type === 'em' || token.type === 'strong')
+      return [...gapAt(start), ...token.children.flatMap(add), ...gapAt(end)]
     if ('children' in token && token.children) return token.children.flatMap(add)
     if (token.type !== 'text') return []
     // Its first sign may have a backslash already.
     const from = tokens[index - 1]?.type === 'backlash' ? start + 1 : start
-    const signs = text.slice(from, end + 1).matchAll(/\\(?= )|<(?=[a-z/])|`/gi)
-    return Array.from(signs, ({ index }) => from + index).filter((place) => place < end)
+    const signs = Array.from(text.slice(from, end + 1).matchAll(MISREAD), ({ index }) => from + index)
+    return signs.filter((place) => place < end).map((place) => ({ place, written: '\\' }))
   }
-  const places = tokens.flatMap(add)
-  return places.reduceRight((rest, place) => `${rest.slice(0, place)}\\${rest.slice(place)}`, text)
+  return tokens
+    .flatMap(add)
+    .reduceRight((rest, { place, written }) => rest.slice(0, place) + written + rest.slice(place), text)
 }
 
 const CODE_OR_BLOCK_TAG = new RegExp(
@@ -202,7 +218,9 @@ export function getMarkdownForExport(
   const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
-    const text = /\\ |<[a-z/]|``/i.test(given) ? keepText(given, tokenizer(given, { options })) : given
+    const text = /\\ |<[a-z/]|``|_|^\s*\(?\w+[.)]/im.test(given)
+      ? keepText(given, tokenizer(given, { options }))
+      : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
