@@ -456,6 +456,14 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(`${code.replace(/^(?=.)/gm, '    ')}\n`)
   })
 
+  it.runIf(hasPandoc())('leaves out no sign of LaTeX, nor what stands in a box', async () => {
+    const table = '\\begin{tabular}{l}\na \\textbar\\\\\nb\n\\end{tabular}'
+    const words = '\\newcommand{\\th}{-th} ü 5\\th{} \\texteuro{} \\texttt{a\\textbar b} \\makebox[3cm][c]{words}'
+    file('signs.tex', `${words}\n\n\\resizebox{3cm}{!}{${table}}\n`)
+    await receive(win, 'ov::window::drop', [at('signs.tex')])
+    expect(requests.pop()?.[1]).toBe('ü 5-th € `a|b` words\n\n|      |\n|:-----|\n| a \\| |\n| b    |\n')
+  })
+
   it.runIf(hasPandoc())('reads neither the words above a table nor its head twice', async () => {
     const table = '|   a |\n|----:|\n|   1 |\n\nWords\n'
     for (const [name, type] of [

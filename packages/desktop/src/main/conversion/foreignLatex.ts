@@ -1,3 +1,6 @@
+/** Pandoc leaves out what commands say that it does not know: signs, and the words in boxes. */
+import definitions from './filters/definitions.tex?raw'
+
 /** Code in colours, as pandoc itself writes it: it reads the commands in it as words, and a dollar sign as a formula. */
 const COLOURED =
   /\\begin\{Shaded\}\s*\\begin\{Highlighting\}\[[^\]]*\]\n([\s\S]*?)\\end\{Highlighting\}\s*\\end\{Shaded\}/g
@@ -21,8 +24,18 @@ const readCode = (code: string): string =>
       (written, name = '', sign = '', dash = '') => SIGNS[name] ?? (sign || dash || written),
     )
 
-/** Null where pandoc needs no help. */
-export function readableLatex(text: string): string | null {
-  const readable = text.replace(COLOURED, (_, code: string) => `\\begin{verbatim}\n${readCode(code)}\\end{verbatim}`)
-  return readable === text ? null : readable
-}
+/** Those that a document does not make for itself: pandoc takes the first of two. */
+const definitionsFor = (text: string): string =>
+  definitions
+    .trim()
+    .split('\n')
+    .filter((definition) => {
+      const name = definition.slice('\\newcommand{\\'.length, definition.indexOf('}'))
+      return !new RegExp(`command\\*?\\s*\\{?\\\\${name}(?![a-z])`, 'i').test(text)
+    })
+    .join('')
+
+/** The text is that of the file, a character for each byte. */
+export const readableLatex = (text: string): string =>
+  Buffer.from(definitionsFor(text)).toString('latin1') +
+  text.replace(COLOURED, (_, code: string) => `\\begin{verbatim}\n${readCode(code)}\\end{verbatim}`)
