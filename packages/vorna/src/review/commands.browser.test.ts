@@ -129,6 +129,7 @@ test.each([
     'In\n2019. It\n\n- on\n  8.\n\n(a) x `b\n2. c`',
     'In\n2019\\. It\n\n- on\n  8\\.\n\n(a\\) x `b\n2. c`',
   ],
+  ['code with a title', '```js title="a b"\n# c\n```\n\n```{.c++ .d}\n```', '```js\n# c\n```\n\n```c++\n\n```'],
   ['slanted parts of words', '_가_를 __가__를 _a_ *가*를 a_b_c', '_가_<!-- -->를 __가__<!-- -->를 _a_ *가*를 a_b_c'],
 ])('another program reads %s as they are', (_, text, expected) => {
   expect(mount(text, { caret: '¦' }).vorna.getMarkdownForExport('accept-all')).toBe(`${expected}\n`)

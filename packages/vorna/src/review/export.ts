@@ -233,6 +233,8 @@ export function getMarkdownForExport(
       if (state.name === 'table.cell') state.text = writeCellLines(state.text)
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
       if (state.name === 'html-block') state.text = writeHtml(dropUnknownTags(state.text))
+      // Behind the language, pandoc knows nothing, and would take all of the code for words.
+      if (state.name === 'code-block') state.meta.lang = /[\w+#-]+/.exec(state.meta.lang)?.[0] ?? ''
       // Pandoc takes a formula between backticks for code.
       if (state.name === 'math-block') state.meta.mathStyle = ''
       if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)
