@@ -264,14 +264,23 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
   else applyHtmlBlockPaste(context, text.trim())
 }
 
+/** A single formula between its dollars. */
+const FORMULA_REG = /^\s*(\$\$?)\s*([^$]+?)\s*\1\s*$/
+
 /** In code and formulas within a text, signs stand for themselves. False elsewhere, and for what would end them. */
 function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: string): boolean {
-  if (!isFormat(anchorBlock) || text.includes('\n')) return false
-  const source = tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start).find(
-    ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && start < range.end,
-  )
-  if (!source || text.includes(source.raw.charAt(0))) return false
-  anchorBlock.replace({ start, end }, text)
+  const source = isFormat(anchorBlock)
+    ? tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start).find(
+        ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && start < range.end,
+      )
+    : null
+  // A formula in a formula has no dollars of its own.
+  const isInFormula = source?.type === 'inline_math' || anchorBlock.closestBlock('math-block')
+  const [, , formula] = (isInFormula && FORMULA_REG.exec(text)) || []
+  const signs = formula ?? text
+  if (!formula && (!source || text.includes(source.raw.charAt(0)))) return false
+  if (source && signs.includes('\n')) return false
+  anchorBlock.replace({ start, end }, signs)
   return true
 }
 
