@@ -330,6 +330,7 @@ describe('pandoc', () => {
       const content = strFromU8(parts['content.xml'] ?? new Uint8Array())
         .replaceAll('text:list-item', 'text:list-header')
         .replaceAll("it's", 'it&apos;s')
+        .replaceAll('Preformatted_20_Text', 'Source_20_Code')
       writeFileSync(at('other.odt'), zipSync({ ...parts, 'content.xml': strToU8(content) }))
       await receive(win, 'ov::window::drop', [at('other.odt')])
       expect(requests.pop()?.[1]).toBe(code)

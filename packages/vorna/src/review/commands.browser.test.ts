@@ -98,8 +98,8 @@ test('another program reads a formula between backticks, and no tag that is not 
 })
 
 test('another program finds neither signs nor lines in HTML', () => {
-  const { vorna } = mount('|\n\n<p title="*a*">\n  b *c*\n  <i>d</i>\n</p>\n\n<pre>\n*e*\n</pre>\n')
-  const text = '<p title="*a*"> b \\*c\\* <i>d</i> </p>\n\n<pre>\n*e*\n</pre>\n'
+  const { vorna } = mount('|\n\n<p title="*a*">\n  >> b *c*\n  <i>- d</i>\n</p>\n\n<pre>\n*e*\n</pre>\n')
+  const text = '<p title="*a*"> \\>\\> b \\*c\\* <i>\\- d</i> </p>\n\n<pre>\n*e*\n</pre>\n'
   expect(vorna.getMarkdownForExport('accept-all').trimStart()).toBe(text)
 })
 
@@ -121,16 +121,21 @@ test.each([
   ['backticks without a partner', 'The ``-style with `cm-`', 'The \\`\\`-style with `cm-`'],
   [
     'a backslash before a blank',
-    'On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$',
-    'On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$',
+    'On C:\\ is **D:\\ too**, not `E:\\ x` nor $a\\ b$\\\nin F:\\',
+    'On C:\\\\ is **D:\\\\ too**, not `E:\\ x` nor $a\\ b$\\\nin F:\\\\',
   ],
   [
     'lines that begin with a number',
     'In\n2019. It\n\n- on\n  8.\n\n(a) x `b\n2. c`',
     'In\n2019\\. It\n\n- on\n  8\\.\n\n(a\\) x `b\n2. c`',
   ],
+  [
+    'signs without a partner',
+    '~/.*rc or ~/.*profile, {~~a~>b~~} a_b **c*',
+    '\\~/.\\*rc or \\~/.\\*profile, b a\\_b \\**c*',
+  ],
   ['code with a title', '```js title="a b"\n# c\n```\n\n```{.c++ .d}\n```', '```js\n# c\n```\n\n```c++\n\n```'],
-  ['slanted parts of words', '_가_를 __가__를 _a_ *가*를 a_b_c', '_가_<!-- -->를 __가__<!-- -->를 _a_ *가*를 a_b_c'],
+  ['slanted parts of words', '_가_를 __가__를 _a_ *가*를', '_가_<!-- -->를 __가__<!-- -->를 _a_ *가*를'],
 ])('another program reads %s as they are', (_, text, expected) => {
   expect(mount(text, { caret: '¦' }).vorna.getMarkdownForExport('accept-all')).toBe(`${expected}\n`)
 })

@@ -122,14 +122,14 @@ interface IInsertion {
 }
 
 /** Signs before which a backslash has to stand. */
-const MISREAD = /\\(?= )|<(?=[a-z/])|`|(?<=^[ \t]*\(?(?:\d+|[a-z]|[ivxlcdm]+))[.)](?=\s|$)/gim
+const MISREAD = /\\(?= |$)|<(?=[a-z/])|[`*_~^$]|(?<=^[ \t]*\(?(?:\d+|[a-z]|[ivxlcdm]+))[.)](?=\s|$)/gim
 /** The edge of a slanted word that is part of a longer one, as in Korean. */
 const EDGE_IN_WORD = /^(?:[\p{L}\p{N}]_|_[\p{L}\p{N}])$/u
 
 /**
  * Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. Of "<output file>",
- * which is no tag here, it would leave nothing. Of two backticks without a partner it takes one for the start of code, and
- * "2019." at the start of a line for that of a list. Beside a letter, "_" is text to it.
+ * which is no tag here, it would leave nothing. It finds partners for signs that have none here, as in ".*rc and .*profile",
+ * and takes "2019." at the start of a line for that of a list. Beside a letter, "_" is text to it.
  */
 function keepText(text: string, tokens: readonly IInlineToken[]): string {
   const gapAt = (place: number): IInsertion[] =>
@@ -188,7 +188,7 @@ const dropUnknownTags = (html: string): string =>
         HTML_TAGS.includes(name.toLowerCase()) || SILENT_HTML_TAGS.has(name.toLowerCase()) ? tag : '',
       )
 
-const TAG_OR_SIGN = /<!--[\s\S]*?-->|<[^<>]*>|[\\`*_~^$[\]]/g
+const TAG_OR_SIGN = /<!--[\s\S]*?-->|<[^<>]*>|[\\`*_~^$[\]>#]|(?<=>\s*)[-+](?=\s)|(?<=>\s*\d+)[.)](?=\s)/g
 
 /** Pandoc reads Markdown in it, where nothing but tags means anything here: neither signs nor the ends of lines. */
 const writeHtml = (html: string): string =>
@@ -218,9 +218,7 @@ export function getMarkdownForExport(
   const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
-    const text = /\\ |<[a-z/]|``|_|^\s*\(?\w+[.)]/im.test(given)
-      ? keepText(given, tokenizer(given, { options }))
-      : given
+    const text = /[\\<`*_~^$]|^\s*\(?\w+[.)]/m.test(given) ? keepText(given, tokenizer(given, { options })) : given
     if (!text.includes('{')) return text
     const tokens = tokenizer(text, { options })
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)

@@ -162,11 +162,11 @@ function readWord(xml: string, numbering: string): string {
   )
 }
 
-/** Styles by what pandoc does not see in them, or takes for something else. */
+/** Styles by what pandoc does not see in them, or takes for something else. Some come out of Word documents. */
 function readLooks(xml: string) {
   const looks = {
-    code: new Set(['Preformatted_20_Text']),
-    quote: new Set(['Quotations']),
+    code: new Set(['Preformatted_20_Text', 'Source_20_Code']),
+    quote: new Set(['Quotations', 'Block_20_Text']),
     tags: new Map<string, string>(),
   }
   looks.tags.set('Marked', 'mark')
