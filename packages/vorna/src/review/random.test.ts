@@ -70,7 +70,7 @@ function withoutEmptied(before: string, after: string): string {
 
 /** How a format is written may change with its neighbours; its words stay. */
 const wordsOf = (text: string) =>
-  text.replace(/<\/?(?:u|strong|em|del)>|\]\([^)]*\)/g, '').replace(/[^\p{L}\p{N}\p{Emoji_Presentation}]/gu, '')
+  text.replace(/<\/?(?:u|strong|em|del|su[bp])>|\]\([^)]*\)/g, '').replace(/[^\p{L}\p{N}\p{Emoji_Presentation}]/gu, '')
 
 /** What the accepted text may become when the same is typed there; null for an edit of the marks themselves. */
 function typedInto(text: string, { at, removed, inserted }: IEditRegion): string[] | null {

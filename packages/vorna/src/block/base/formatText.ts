@@ -28,6 +28,7 @@ const TAGS: Partial<Record<string, string>> = { b: 'strong', i: 'em', s: 'del', 
 /** The command that makes a format: "<strong>" is bold as "**" is. */
 export function commandOf(token: IInlineToken): string {
   if (token.type === 'reference_link') return 'link'
+  if (token.type === 'super_sub_script') return token.marker === '^' ? 'sup' : 'sub'
   if (token.type !== 'html_tag') return token.type
   const tag = token.tag.toLowerCase()
   return TAGS[tag] ?? tag

@@ -64,6 +64,8 @@ const FORMS: Partial<Record<string, ITextFormat['forms']>> = {
     ['`` ', ' ``'],
     ['``` ', ' ```'],
   ],
+  sup: [['<sup>', '</sup>']],
+  sub: [['<sub>', '</sub>']],
 }
 
 /** A format to be put around pieces. */
@@ -239,7 +241,8 @@ export class Reading {
   }
 }
 
-const isNamed = ({ type }: IInlineToken) => /^(?:strong|em|del|inline_code|inline_math|html_tag)$/.test(type)
+const isNamed = ({ type }: IInlineToken) =>
+  /^(?:strong|em|del|inline_code|inline_math|super_sub_script|html_tag)$/.test(type)
 
 const AS_TEXT: ReadonlyArray<IInlineToken['type']> = [
   'text',

@@ -32,7 +32,7 @@ test.each([
   ['a |b *c| d* e', 'strong', 'a **|b** ***c|** d* e'],
   ['a *b |c* d|', 'strong', 'a *b **|c*** **d|**'],
   ['a |b [c| d](e)', 'mark', 'a <mark>|b </mark>[<mark>c|</mark> d](e)'],
-  ['a |b *c| d* e', 'inline_code', 'a `|b `*`c|` d* e'],
+  ['a |b *c| d* e', 'inline_code', 'a `|b` *`c|` d* e'],
   // What stands beside the selection stays as it is written.
   ['**note**|: a| b', 'em', '**note**_|: a|_ b'],
   // Half of a note is none.
@@ -41,8 +41,8 @@ test.each([
   ['a {>>one |note|<<} b', 'strong', 'a {>>one |note|<<} b'],
   // What is written in code, a formula or an address is no format.
   ['a <http://b.|c|/d>', 'strong', 'a **|<http://b.c/d>|**'],
-  ['|a ![b](c) $d$ e|', 'inline_code', '`|a `![b](c)` `$d$` e|`'],
-  ['`|a `![b](c)` `$d$` e|`', 'inline_code', '|a ![b](c) $d$ e|'],
+  ['|a ![b](c) $d$ e|', 'inline_code', '`|a` ![b](c) $d$ `e|`'],
+  ['`|a` ![b](c) $d$ `e|`', 'inline_code', '|a ![b](c) $d$ e|'],
   ['a `b|c` d', 'strong', 'a **`b|c`** d'],
   ['**`|b|c`**', 'strong', '`|b|`**`c`**'],
   ['a $b|c|$ d', 'mark', 'a <mark>$|bc|$</mark> d'],
@@ -83,6 +83,10 @@ test.each([
   // A backslash that ends the line goes on doing so, and one that ends a format is written as one.
   ['|a\\\n|b', 'strong', '**|a|**\\\nb'],
   ['|C:\\|x', 'u', '<u>|C:\\\\|</u>x'],
+  ['|a **|b**', 'mark', '<mark>|a|</mark> **b**'],
+  ['x^a|b|^ c', 'strong', 'x<sup>a**|b|**</sup> c'],
+  ['x^a|b|^ c', 'inline_code', 'x<sup>a`|b|`</sup> c'],
+  ['x~|ab|~ c', 'sub', 'x|ab| c'],
   // A picture is no format of its description.
   ['|a ![b](c) *d*|', 'clear', '|a ![b](c) d|'],
   ['[**a|b**](c)', 'strong', '[a|b](c)'],

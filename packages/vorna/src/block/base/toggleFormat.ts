@@ -33,6 +33,12 @@ function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
   return words ? { text, start: first, end: first + words.length } : { text, start, end }
 }
 
+/** Of a format that only begins in a selection nothing is selected. */
+function beforeOpening(tokens: readonly IInlineToken[], { start, end }: IRange): number {
+  const opened = tokensAround(tokens, end).find((token) => start < token.range.start && syntaxOf(token)[0]?.end === end)
+  return opened ? beforeOpening(tokens, { start, end: opened.range.start }) : end
+}
+
 function syntaxFor(type: string): { open: string; close: string } {
   const markers: Record<string, string> = FORMAT_MARKER_MAP
   const tags: Record<string, { open: string; close: string }> = FORMAT_TAG_MAP
@@ -101,8 +107,8 @@ export function toggleFormat(
   last?: IToggled | null,
 ): ISelectedText | IToggled {
   if (last && isAgain(last, { text, read }, range, type)) return { ...last.given, type, given: { text, ...range } }
-  const selected = withoutOuterSpace({ text, ...range })
   const tokens = read(text)
+  const selected = withoutOuterSpace({ text, start: range.start, end: beforeOpening(tokens, range) })
   const { formats, neighbors } = formatsInRange(tokens, selected)
   const removed =
     type === 'clear'
@@ -121,8 +127,11 @@ export function toggleFormat(
   const { open, close } = syntaxFor(type)
   // Each piece has its own: what one of them needs to be read is not for the others. Those that meet become one, but for
   // formulas.
-  const create = () => newFormat(type, open, close, type === 'link' ? open + close : type)
-  const format = type === 'inline_math' ? once(() => ({ ...create(), isTight: true })) : create
+  const create = () => {
+    const format = newFormat(type, open, close, type === 'link' ? open + close : type)
+    return { ...format, isTight: format.isTight || format.isSource }
+  }
+  const format = type === 'inline_math' ? once(create) : create
   let isPart = type === 'clear'
   let isOn = isPart
   const {

@@ -41,6 +41,9 @@ export function writeChange(change: IChange, read: IReadText['read']): IChangedT
   const given = new Set([before.at(-1), after[0]].flatMap((piece) => piece?.formats ?? []))
   for (const format of touched) format.form = 0
   let pieces = withoutOuterSpace([...before, ...rest], touched)
+  // "^" and "~" hold no other formats, and tags do.
+  for (const format of pieces.flatMap(({ formats }) => formats.slice(0, -1)))
+    if (/^su[bp]$/.test(format.type)) format.form = format.forms.length - 1
   for (let tries = 0; ; tries++) {
     const written = write(pieces)
     // What is typed next parts them.
