@@ -83,6 +83,7 @@ test.each([
   // A backslash that ends the line goes on doing so, and one that ends a format is written as one.
   ['|a\\\n|b', 'strong', '**|a|**\\\nb'],
   ['|C:\\|x', 'u', '<u>|C:\\\\|</u>x'],
+  ['<mark>|a<br/>|</mark> b', 'mark', '|a<br/>| b'],
   ['|a **|b**', 'mark', '<mark>|a|</mark> **b**'],
   ['x^a|b|^ c', 'strong', 'x<sup>a**|b|**</sup> c'],
   ['x^a|b|^ c', 'inline_code', 'x<sup>a`|b|`</sup> c'],

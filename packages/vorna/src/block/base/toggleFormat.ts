@@ -35,7 +35,9 @@ function withoutOuterSpace({ text, start, end }: ISelectedText): ISelectedText {
 
 /** Of a format that only begins in a selection nothing is selected. */
 function beforeOpening(tokens: readonly IInlineToken[], { start, end }: IRange): number {
-  const opened = tokensAround(tokens, end).find((token) => start < token.range.start && syntaxOf(token)[0]?.end === end)
+  const opened = tokensAround(tokens, end).find(
+    (token) => start < token.range.start && end < token.range.end && syntaxOf(token)[0]?.end === end,
+  )
   return opened ? beforeOpening(tokens, { start, end: opened.range.start }) : end
 }
 
@@ -185,9 +187,11 @@ const without = (piece: ITextPiece, isGone: (type: string) => boolean): ITextPie
   formats: piece.formats.filter(({ type }) => !isGone(type)),
 })
 
-/** Blanks have no look, and code holds characters alone: a picture or a formula stays beside it. */
+/** Blanks and rules have no look, and code holds characters alone: a picture or a formula stays beside it. */
 const canTake = ({ seen, whole, formats }: ITextPiece, type: string): boolean =>
-  seen.trim() !== '' && !(isSource(type) && (whole || formats.some(({ type }) => type === 'inline_math')))
+  seen.trim() !== '' &&
+  whole !== 'hr' &&
+  !(isSource(type) && (whole || formats.some(({ type }) => type === 'inline_math')))
 
 const hasFormat = ({ formats }: ITextPiece, type: string) => formats.some((format) => format.type === type)
 

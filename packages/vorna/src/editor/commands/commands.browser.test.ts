@@ -91,6 +91,7 @@ describe('several blocks', () => {
     // Those that have it keep it until all do.
     expect(run('**o|ne**\n\ntwo|', (vorna) => vorna.format('strong'))).toBe('**o|ne**\n\n**two|**')
     expect(run('**o|ne**\n\n**two|**', (vorna) => vorna.format('strong'))).toBe('**o**|ne\n\ntwo|')
+    expect(run('**|one**\n\n---\n\n**two|**', (vorna) => vorna.format('strong'))).toBe('|one\n\n---\n\ntwo|')
   })
 })
 
