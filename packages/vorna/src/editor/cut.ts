@@ -17,7 +17,7 @@ import { indentItem, unindentItem } from '../block/content/listItems'
 import { createBlock } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
-import { setLanguage, setText, toCellText } from './joinText'
+import { setText, toCellText } from './joinText'
 import { type IMarkedRange, readRange } from './markedRange'
 import { readMarkdown } from './readMarkdown'
 import { removeBetween, removeBlock, removeBlocks } from './removeBlocks'
@@ -87,7 +87,8 @@ function removeUpTo(first: Content, last: Content) {
 
 /** Code stays code without its first lines. */
 function leaveCode(language: LangInputContent, { firstOffset, last, lastOffset }: IMarkedRange) {
-  setLanguage(language, language.text.slice(0, firstOffset))
+  language.setLanguage(language.text.slice(0, firstOffset))
+  language.update()
   last.write(last.text.slice(lastOffset), 0)
 }
 
@@ -138,7 +139,7 @@ function liftItems(last: Content) {
 function keepTail(last: Content, offset: number) {
   const marker = last.text.slice(0, last.wordsOffset)
   const text = last.textBetween(offset, last.text.length)
-  if (last.is('language-input')) setLanguage(last, text)
+  if (last.is('language-input')) last.setLanguage(text)
   else last.text = marker + text
   last.update()
 }

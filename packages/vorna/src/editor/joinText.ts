@@ -3,7 +3,6 @@
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
 import type { IChangedText } from '../block/base/writePieces'
-import type { LangInputContent } from '../block/content/langInputContent'
 import type { IBlockState } from '../types'
 import { insertBlocksAfter } from './insertStates'
 import { readMarkdown } from './readMarkdown'
@@ -44,10 +43,3 @@ function divide(content: Content, joined: string): [own: string, others: IBlockS
 /** Two texts of the content's kind as one: equal formats that meet become one. */
 export const joined = (content: Content, before: string, after: string): IChangedText =>
   content.changed({ start: before.length, end: before.length }, content.read(after), { text: before })
-
-/** For a language that does not hold the caret. */
-export function setLanguage(content: LangInputContent, language: string) {
-  content.text = language
-  if (content.parent?.is('code-block')) content.parent.lang = language
-  content.update()
-}

@@ -103,6 +103,14 @@ test('never writes at offsets of an older text', async () => {
   expect(editor.disagreement()).toBeNull()
 })
 
+test('code has the language that was put in', () => {
+  const editor = mount('```js\na\n```')
+  editor.vorna.search('js')
+  editor.vorna.replace('ts')
+  expect(editor.markdown).toBe('```ts\na\n```\n')
+  expect(editor.disagreement()).toBeNull()
+})
+
 test('a text that becomes another block is one', () => {
   const editor = mount('foo bar\n\ntext')
   editor.vorna.search('foo')

@@ -1,6 +1,7 @@
 import { piecesOf, plainRuns } from '../../code/colours'
 import type { ICodeBlockState, IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
+import { edited, type ITextEdit } from '../../utils/ranges'
 import type { Vorna } from '../../vorna'
 import { Content, type IRenderCursor } from '../base/content'
 import { createBlock } from '../registry'
@@ -30,10 +31,19 @@ export class LangInputContent extends Content {
     this.setCursor(start, end, true)
   }
 
-  updateLanguage(info: string) {
-    const cursor = this.getCursor()
+  /** For a language that does not hold the caret. */
+  setLanguage(info: string) {
     this.text = info
     if (this.parent?.is('code-block')) this.parent.lang = info
+  }
+
+  override edit(edits: readonly ITextEdit[]) {
+    this.setLanguage(edited(this.text, edits))
+  }
+
+  updateLanguage(info: string) {
+    const cursor = this.getCursor()
+    this.setLanguage(info)
     const [start = 0, end = 0] = [cursor?.start, cursor?.end].map((caret) => Math.min(caret?.offset ?? 0, info.length))
     this.setCursor(start, end, true)
     this.vorna.eventCenter.emit('content-change', { block: this })
