@@ -44,11 +44,10 @@ function fromRegistry(name: string): string | undefined {
 
 export function folder(name: FolderName): string {
   const { platform } = process
-  switch (name) {
-    case 'appData':
-      if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
-      if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')
-      return env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  if (name === 'appData') {
+    if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+    if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+    return env.XDG_CONFIG_HOME || join(homedir(), '.config')
   }
   const names = NAMES[name]
   const found = platform === 'linux' ? fromUserDirs(names.xdg) : platform === 'win32' && fromRegistry(names.registry)

@@ -3,8 +3,7 @@ import { resolve } from 'node:path'
 import { maxBy, partition } from 'es-toolkit'
 import { app } from '../application'
 import { tellRefused } from '../documents/open'
-import { normalizeMarkdownPath, type OpenPathInfo } from '../filesystem'
-import { isChildOfDirectory } from '../services/files'
+import { isChildOfDirectory, normalizeMarkdownPath, type OpenPathInfo } from '../filesystem'
 import type { EditorWindow } from '../windows/editor'
 
 /** Options that nobody knows stand among the paths. */

@@ -8,8 +8,8 @@ import { isDirectory, isFile, writeMarkdownFile } from '../filesystem'
 import { describeState } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { handleMessage, onMessage } from '../ipc'
-import { loadDocument } from '../watcher'
 import { fileTurns } from './fileTurns'
+import { loadDocument } from './load'
 import { unfollowedMoves } from './unfollowedMoves'
 
 export function registerClosedDocuments(): void {

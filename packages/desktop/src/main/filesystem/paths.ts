@@ -3,7 +3,7 @@
  * answer to a click, and touch a status record only, so they are synchronous. None of them throws.
  */
 import { lstatSync, readlinkSync, type Stats, statSync } from 'node:fs'
-import { dirname, resolve } from 'node:path'
+import { dirname, isAbsolute, relative, resolve } from 'node:path'
 import { hasImageExtension, hasMarkdownExtension } from '../../common/filesystem'
 
 const status = (path: string): Stats | undefined => {
@@ -70,4 +70,30 @@ export function normalizeMarkdownPath(path: string): OpenPathInfo | null {
   if (resolved) return { isDir, path: resolved }
   console.error(`[ERROR] Cannot resolve "${path}".`)
   return null
+}
+
+/** True for two spellings of one entry, on a file system that ignores letter case. */
+function isSameEntry(a: string, b: string): boolean {
+  const first = lstatSync(a)
+  const second = lstatSync(b)
+  return first.ino === second.ino && first.dev === second.dev
+}
+
+/** Both paths are normalised already. */
+export function isSamePathSync(a: string, b: string): boolean {
+  if (!a || !b || a.length !== b.length) return false
+  if (a === b) return true
+  if (a.toLowerCase() !== b.toLowerCase()) return false
+  try {
+    return isSameEntry(a, b)
+  } catch {
+    return false
+  }
+}
+
+/** Strictly below the folder. */
+export function isChildOfDirectory(folder: string, path: string): boolean {
+  if (!folder || !path) return false
+  const way = relative(folder, path)
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }

@@ -2,25 +2,18 @@
  * Files and paths for the pages, which have no access to the disk of their own. The tests answer false
  * on any error; everything else rejects with the system's message. Documents have channels of their own.
  */
-import { lstatSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { access, cp, lstat, mkdir, readdir, readFile, unlink, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, relative } from 'node:path'
+import { dirname } from 'node:path'
 import { movePath } from '../documents/fileTurns'
-import { isDirectory, isFile, isImageFile } from '../filesystem'
+import { isDirectory, isFile, isImageFile, isSamePathSync } from '../filesystem'
 import { moveEntry } from '../filesystem/move'
 import { answerSync, handleMessage } from '../ipc'
-
-/** True for two spellings of one entry, on a file system that ignores letter case. */
-function isSameEntry(a: string, b: string): boolean {
-  const first = lstatSync(a)
-  const second = lstatSync(b)
-  return first.ino === second.ino && first.dev === second.dev
-}
 
 /** Never overwrites. */
 async function move(source: string, target: string): Promise<void> {
   const isOccupied = await lstat(target).then(
-    () => !(source !== target && source.toLowerCase() === target.toLowerCase() && isSameEntry(source, target)),
+    () => source === target || !isSamePathSync(source, target),
     () => false,
   )
   if (isOccupied) throw Object.assign(new Error(`EEXIST: file already exists, ${target}`), { code: 'EEXIST' })
@@ -36,25 +29,6 @@ function isExecutable(path: string): boolean {
   } catch {
     return false
   }
-}
-
-/** Both paths are normalised already. */
-export function isSamePathSync(a: string, b: string): boolean {
-  if (!a || !b || a.length !== b.length) return false
-  if (a === b) return true
-  if (a.toLowerCase() !== b.toLowerCase()) return false
-  try {
-    return isSameEntry(a, b)
-  } catch {
-    return false
-  }
-}
-
-/** Strictly below the folder. */
-export function isChildOfDirectory(folder: string, path: string): boolean {
-  if (!folder || !path) return false
-  const way = relative(folder, path)
-  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
 }
 
 export function registerFsHandlers(): void {

@@ -1,15 +1,28 @@
 /** Runs ripgrep for the pages: text in the files of a folder, or the names of its files. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import type { Win } from 'runtime'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { once } from 'es-toolkit'
+import { findProgram, type Win } from 'runtime'
 import type { SearchFileResult, SearchRequest } from '../../common/records'
+import { applicationFolder } from '../environment'
 import { decodeText } from '../filesystem/charset'
 import { handleMessage, onMessage, push } from '../ipc'
 import { log } from '../logger'
-import { resolveRipgrepBinary } from './bootInfo'
 import { findsOnlyUnicode, getSearchArguments, getUndecodedArguments } from './searchArguments'
 import { readLines, readResults } from './searchOutput'
+
+/** Asked here and not of its package, which has to be waited for. Where it has no program there may be one on the path. */
+const shippedRipgrep = once((): string => {
+  const name = process.platform === 'win32' ? 'rg.exe' : 'rg'
+  try {
+    const wrapper = createRequire(import.meta.url).resolve('@vscode/ripgrep')
+    return createRequire(wrapper).resolve(`@vscode/ripgrep-${process.platform}-${process.arch}/bin/${name}`)
+  } catch {
+    return findProgram(name) ?? join(applicationFolder, name)
+  }
+})
 
 /** Ids are unique within a page only. */
 const activeSearches = new Map<Win, Map<string, Search>>()
@@ -92,7 +105,7 @@ class Search {
 
   /** Calls back with each line of what ripgrep answers. */
   private run(args: string[], folder: string, handle: (line: string) => void, input = ''): void {
-    const child = spawn(resolveRipgrepBinary(), args, { cwd: folder, windowsHide: true })
+    const child = spawn(process.env.ORVELLA_RIPGREP_PATH || shippedRipgrep(), args, { cwd: folder, windowsHide: true })
     this.children.add(child)
     // Without an input it waits for nothing there, but would search it if it found one.
     child.stdin.on('error', () => {}).end(input)

@@ -8,6 +8,7 @@ import { basename, dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Win } from 'runtime'
 import type { WatcherChange } from '../../common/records'
+import { loadDocument } from '../documents/load'
 import { describeState, type FileStamp } from '../filesystem/fileStamp'
 import { getReadStamp } from '../filesystem/markdown'
 import { Turns } from '../filesystem/turns'
@@ -15,7 +16,6 @@ import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
 import { tellFailure } from '../tellFailure'
-import { loadDocument } from './preferences'
 
 /** In milliseconds. Tests wait for shorter ones. */
 export const PACE = {

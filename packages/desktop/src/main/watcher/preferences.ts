@@ -1,26 +1,10 @@
 /** What following files and folders needs of the preferences. */
 import type { Win } from 'runtime'
-import type { RawDocument } from '../../common/records'
 import { app } from '../application'
 import { flags } from '../environment'
-import { loadMarkdownFile } from '../filesystem'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
-
-/** As the user wants documents to be read at this moment. `own` is the encoding that the document had so far. */
-export function loadDocument(pathname: string, own = 'utf8'): Promise<RawDocument> {
-  const { preferences } = app
-  const isKnown = own !== 'utf8'
-  return loadMarkdownFile(
-    pathname,
-    preferences.getPreferredEol(),
-    !isKnown && preferences.getItem('autoGuessEncoding'),
-    preferences.getItem('trimTrailingNewline'),
-    preferences.getItem('autoNormalizeLineEndings'),
-    isKnown ? own : preferences.getItem('defaultEncoding'),
-  )
-}
 
 export const usesPolling = (): boolean => process.platform === 'darwin' || app.preferences.getItem('watcherUsePolling')
 

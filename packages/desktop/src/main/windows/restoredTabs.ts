@@ -13,11 +13,12 @@ import {
 } from '../../common/records'
 import { applyChange } from '../../common/textChange'
 import { app } from '../application'
+import { loadDocument } from '../documents/load'
 import { getReadStamp } from '../filesystem/markdown'
 import { t } from '../i18n'
 import { log } from '../logger'
 import { tellFailure } from '../tellFailure'
-import { loadDocument, openFilesOf } from '../watcher'
+import { openFilesOf } from '../watcher'
 
 /**
  * Saved tabs show what is on disk now; unsaved ones keep their own text. Answers what their files hold that were
