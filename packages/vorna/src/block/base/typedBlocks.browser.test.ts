@@ -93,6 +93,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', 'Title{Enter}====={Enter}a{Enter}Part{Enter}-----{Enter}b', 'Title\n=====\n\na\n\nPart\n-----\n\nb|'],
     ['|', 'a{Enter}-----{Enter}b', 'a\n\n-----\n\nb|'],
     ['Part\n\n-----|', '{Enter}b', 'Part\n\n-----\n\nb|'],
+    ['|', '- a{Enter}{Enter}   # b{Enter}  c', '- a\n\n  # b\n\n  c|'],
     // A heading or a break parts a text, wherever Enter has begun its line.
     ['|', '- a{Enter}  - b{Enter}{Enter}## c{Enter}d', '- a\n\n  - b\n\n## c\n\nd|'],
     ['- a\n  - b|', '{Enter}# c', '- a\n  - b\n\n# c|'],

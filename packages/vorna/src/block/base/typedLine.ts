@@ -23,7 +23,7 @@ export function copyColumn(from: TreeNode, to: TreeNode) {
 
 /** Of a typed line, which may have made a list. */
 export function rememberColumn(content: Content, column: number, isConverted: boolean) {
-  const list = isConverted ? content.parent?.parent?.parent : null
+  const list = isConverted && content.is('paragraph.content') ? content.parent?.parent?.parent : null
   const block = isList(list) ? list : content.parent
   if (block && column > 0) typedColumns.set(block, column)
 }
