@@ -5,6 +5,7 @@ import { isByLine } from './arrowKeys'
 import { getCursorCoords } from './dom'
 import { placeIn } from './enterText'
 import { chooseLine, type ILine, lineAt, placeOn } from './lines'
+import { isSamePlace } from './pagePlaces'
 import type { ITextPlace } from './types'
 
 /** Pixels that a caret may stand beside its column without being somewhere else. */
@@ -35,9 +36,10 @@ export class CaretColumn {
    * Up leads to the end of the text before (and Down back again), Down to the start of the next one. The first letter of a
    * table stands a little to the right of those above and below.
    */
-  begin(event: KeyboardEvent, { block: content, offset }: ITextPlace) {
+  begin(event: KeyboardEvent, place: ITextPlace) {
+    const { block: content, offset } = place
     if (/^(?:Shift|Control|Alt|Meta)$/.test(event.key)) return
-    if (this._place?.block !== content || this._place.offset !== offset) this.end()
+    if (!isSamePlace(place, this._place)) this.end()
     if (!isByLine(event)) this.end(this._isAtLineEnd && /^(?:Home|End)$/.test(event.key))
     else if (this._x !== null) return
     // From the start of a text whole lines are marked.

@@ -6,6 +6,7 @@ import { CaretColumn } from './caretColumn'
 import { getCursorCoords, getCursorYOffset, getSelectionStart } from './dom'
 import { besideImage, findImageWrapper, ImageSelection, imageAround } from './imageSelection'
 import { MouseSelection } from './mouse'
+import { isSamePlace } from './pagePlaces'
 import { attachRepeatedClicks } from './repeatedClicks'
 import { TableRectSelection } from './tableRectSelection'
 import { TextSelection } from './textSelection'
@@ -126,9 +127,7 @@ export class Selection {
 
   /** Whether that was committed last. */
   isAt(anchor: ITextPlace, focus: ITextPlace): boolean {
-    const isSame = (one: ITextPlace, other: ITextPlace | null) =>
-      one.block === other?.block && one.offset === other.offset
-    return isSame(anchor, this.anchor) && isSame(focus, this.focus)
+    return isSamePlace(anchor, this.anchor) && isSamePlace(focus, this.focus)
   }
 
   /** Ends no image or cell selection: those end by their own listeners, or through `activate`. */

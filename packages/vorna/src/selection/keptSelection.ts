@@ -4,6 +4,7 @@ import type { Content } from '../block/base/content'
 import type { IHistorySelection, IJsonChange, JSONPath } from '../types'
 import type { Vorna } from '../vorna'
 import { movedOffset, textAt } from './movedPlace'
+import { comparePaths } from './pagePlaces'
 
 interface IEnd {
   path: JSONPath
@@ -97,10 +98,7 @@ export class KeptSelection {
 const isSame = (one: IEnd | null, other: IEnd | null) =>
   one?.offset === other?.offset && one?.path.join() === other?.path.join()
 
-function isBefore(one: IEnd, other: IEnd): boolean {
-  const differing = one.path.findIndex((key, index) => key !== other.path[index])
-  return differing < 0 ? one.offset < other.offset : Number(one.path[differing]) < Number(other.path[differing])
-}
+const isBefore = (one: IEnd, other: IEnd) => (comparePaths(one.path, other.path) || one.offset - other.offset) < 0
 
 /** Of several texts, what is selected in the first one. */
 function textBetween(state: IJsonChange['state'], start: IEnd | null, end: IEnd | null): string {

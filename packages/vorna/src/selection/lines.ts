@@ -61,13 +61,10 @@ function* linesOf(leaf: ILeaf<Text>, piece: ISeen, start: number, end: number): 
   const isCode = leaf.node.parentElement?.hasAttribute('data-single-blanks')
   const isGone = (place: number) => text.charAt(place - start) === ' ' && !rectsOf(leaf, place, place + 1)[0]?.width
   const gone = isCode ? [start, end - 1].find(isGone) : undefined
-  if (gone !== undefined) {
-    const before = rectsOf(leaf, gone - 1, gone)[0]
+  const before = gone && rectsOf(leaf, gone - 1, gone)[0]
+  if (gone && before) {
     if (start < gone) yield* linesOf(leaf, piece, start, gone)
-    if (before) {
-      const rect = new DOMRect(before.right, before.top, 0, before.height)
-      yield { start: gone, end: gone + 1, text: '\n', rect }
-    }
+    yield { start: gone, end: gone + 1, text: '\n', rect: new DOMRect(before.right, before.top, 0, before.height) }
     if (gone + 1 < end) yield* linesOf(leaf, piece, gone + 1, end)
     return
   }

@@ -101,6 +101,9 @@ export function comparePaths(a: JSONPath, b: JSONPath): number {
   return left === undefined || right === undefined || left === right ? 0 : left < right ? -1 : 1
 }
 
+export const isSamePlace = (one: ITextPlace, other: ITextPlace | null) =>
+  one.block === other?.block && one.offset === other.offset
+
 /** Whether a place stands before another one in the document. */
 export const isBefore = (one: ITextPlace, other: ITextPlace) =>
   one.block === other.block ? one.offset < other.offset : comparePaths(one.block.path, other.block.path) < 0

@@ -4,7 +4,7 @@ import type { Vorna } from '../vorna'
 import type { Selection } from '.'
 import { getCursorCoords } from './dom'
 import { placeIn, wholeEnds } from './enterText'
-import { isBefore, legalPosition, readEndpoint } from './pagePlaces'
+import { isBefore, isSamePlace, legalPosition, readEndpoint } from './pagePlaces'
 import { buildSelectionAffiliation, endpointBlockInfo, formatsAround } from './surroundings'
 import type { ISelection, ISelectionEndpoint, ITextPlace } from './types'
 
@@ -140,8 +140,6 @@ export class TextSelection {
     })
   }
 }
-
-const isSamePlace = (one: ITextPlace, other: ITextPlace) => one.block === other.block && one.offset === other.offset
 
 const directionOf = (anchor: ITextPlace, focus: ITextPlace) =>
   isBefore(anchor, focus) ? SelectionDirection.FORWARD : SelectionDirection.BACKWARD

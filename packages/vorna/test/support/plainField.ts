@@ -206,7 +206,10 @@ export async function compareWithField(vorna: Vorna, seed: number, acts: number,
     if (!isDone || expected === text) continue
 
     vorna.focus()
-    const place = from > 0 && below(2) ? letters[from - 1]!.end : letters[from]!.start
+    const beside = from > 0 && below(2) ? letters[from - 1]!.end : letters[from]!.start
+    // Nor does syntax show at the caret that is left by a click.
+    const isClosed = ({ start: offset }: ILetter) => !content.checkNeedRender({ start: { offset }, end: { offset } })
+    const place = clicks > 0 ? (letters.find(isClosed)?.start ?? beside) : beside
     // Text that is still marked would be moved by a drag.
     content.setCursor(place, place, true)
     const isSame = await perform(act, content.domNode, letters, useInText(content, letters))
