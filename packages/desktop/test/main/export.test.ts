@@ -360,6 +360,18 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives each book a title', a
   expect(titles).toEqual(['One', 'x', 'Own'])
 })
 
+it.skipIf(lacksUnzip)('writes books that name each place once, and nothing that lies beside the document', async () => {
+  const content = 'a [b](b.md) [c](#x) [d](http://d.e)\n\n<div>\n<body><a href="f.md">f</a></body>\n</div>\n\n## x\n'
+  answers.save.push(at('x.epub'))
+  await send({ type: 'epub', title: 'x', content })
+  const chapter = `${spawnSync('unzip', ['-p', at('x.epub'), 'EPUB/text/ch001.xhtml']).stdout}`
+  const links = Array.from(chapter.matchAll(/<a\s[^<>]*href="([^"]*)"/g), ([, address]) => address)
+  expect(links).toEqual(['ch001.xhtml#x', 'http://d.e'])
+  expect(chapter.match(/ id="x"/g)).toHaveLength(1)
+  expect(chapter.match(/<body/g)).toHaveLength(1)
+  expect(chapter).toMatch(/<body[\s\S]*>x<[\s\S]*\bb\b[\s\S]*f[\s\S]*>x</)
+})
+
 it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever the document has', async () => {
   const content =
     '<p>a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<hr>\n\n## h\n\n<details>\n\n<summary>s</summary>\n\n## i\n\n</details>\n\n### j\n'

@@ -61,9 +61,15 @@ local function Pandoc(doc)
     for name in pairs(doc.meta) do
       if not BOOK_DATA[name] then doc.meta[name] = nil end
     end
+    -- A reader lists its books by their titles.
+    doc.meta.title = doc.meta.title or pandoc.MetaInlines({ pandoc.Str(TITLE) })
+    -- Pandoc would put it there, too, under the name of a heading with the same words.
+    local first = doc.blocks[1]
+    if not first or first.t ~= 'Header' or first.level > 1 then
+      local title = { pandoc.Str(pandoc.utils.stringify(doc.meta.title)) }
+      table.insert(doc.blocks, 1, pandoc.Header(1, title, pandoc.Attr('_title', { 'unnumbered' })))
+    end
   end
-  -- A reader lists its books by their titles.
-  if FORMAT == 'epub3' and not doc.meta.title then doc.meta.title = pandoc.MetaInlines({ pandoc.Str(TITLE) }) end
   -- The marker is still there where pandoc's own table of contents would be empty, or at another place.
   for index, block in ipairs(doc.blocks) do
     local marker = block.t == 'Para' and #block.content == 1 and block.content[1].text

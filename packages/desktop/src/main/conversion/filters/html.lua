@@ -1,8 +1,10 @@
 -- Some formats take HTML as it is written. What does something there, or brings other files along, stays behind.
 
--- A page that stands in its own address is as good as one.
-local function isScript(address)
-  local scheme = address:gsub('[%c%s]', ''):lower():match('^%a+:') or ''
+-- A page that stands in its own address is as good as a script, and a book has none of the files beside the document.
+local function isNoLink(address)
+  local bare = address:gsub('[%c%s]', ''):lower()
+  local scheme = bare:match('^%a[%w+.-]*:')
+  if not scheme then return FORMAT == 'epub3' and not bare:match('^#') end
   return scheme:match('script:$') ~= nil or scheme == 'data:'
 end
 
@@ -15,7 +17,7 @@ end
 -- Pictures have been read by then.
 local DROPPED = setOf([[
   script style iframe frame frameset object embed applet base meta link img image feimage picture source video audio track
-  input form button textarea select animate set foreignobject
+  input form button textarea select animate set foreignobject html head body
 ]])
 local ATTRIBUTES = setOf([[
   class id title lang xml:lang dir name role epub:type href xlink:href style
@@ -43,7 +45,7 @@ end
 local function isKept(tag, name, value)
   if not ATTRIBUTES[name] then return false end
   local read = readCodes(value)
-  if name:match('href$') then return read:match('^%s*#') or (tag == 'a' or tag == 'area') and not isScript(read) end
+  if name:match('href$') then return read:match('^%s*#') or (tag == 'a' or tag == 'area') and not isNoLink(read) end
   local others = read:gsub('url%(%s*["\']?#', '')
   return not others:match('url%(') and not others:match('image%-set%(')
     -- Nothing lies over the rest of a book.

@@ -122,7 +122,7 @@ local function actsOutside(formula)
   local names = formula:gsub('\\begin%s*{(%a+%*?)}', '\\%1 ')
   if (names .. ' '):find('\\begin%A') then return true end
   for name, address in names:gmatch('\\(%a+)%s*{([^{}]*)') do
-    if (name == 'href' or name == 'url') and isScript(address) then return true end
+    if (name == 'href' or name == 'url') and isNoLink(address) then return true end
   end
   for name in names:gmatch('\\(%a+)') do
     for _, pattern in ipairs(READING) do
@@ -173,7 +173,7 @@ local function Link(link)
     link.identifier = ''
     return pandoc.Span({ Link(link) or link }, pandoc.Attr(name))
   end
-  if isScript(link.target) then return pandoc.Span(link.content) end
+  if isNoLink(link.target) then return pandoc.Span(link.content) end
   if FORMAT ~= 'docx' or link.title == '' then return nil end
   -- Word shows the title, but pandoc leaves it out. Whoever finishes the file finds it here.
   local mark = '<w:bookmarkStart w:id="0" w:name="_title_' .. toHex(link.title) .. '"/>'
