@@ -194,6 +194,16 @@ describe('preferences and layout', () => {
       ['toc', true],
     ])
   })
+
+  test('until the side bar has loaded, a collapsed one takes the room of its icons', () => {
+    openWindow()
+    const layout = useLayoutStore()
+    layout.SET_LAYOUT({ showSideBar: true, rightColumn: 'toc' })
+    layout.TOGGLE_SIDEBAR_COLLAPSED()
+    expect(layout.effectiveSideBarWidth).toBe(54)
+    layout.TOGGLE_SIDEBAR_COLLAPSED()
+    expect(layout.effectiveSideBarWidth).toBe(layout.sideBarWidth)
+  })
 })
 
 describe('the menus follow the caret', () => {

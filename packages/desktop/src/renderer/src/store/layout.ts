@@ -10,8 +10,10 @@ interface Layout extends ViewLayout {
 
 const DEFAULT_SIDE_BAR_WIDTH = 244
 export const MIN_SIDE_BAR_WIDTH = 220
-/** A side bar without a column shows its icons only. */
-export const RAIL_WIDTH = 45
+/** Of the icons alone. */
+const RAIL_WIDTH = 54
+/** Without a column there is nothing to see. */
+const EMPTY_WIDTH = 45
 const WIDTH_KEY = 'side-bar-width'
 const COLLAPSED_KEY = 'side-bar-collapsed'
 
@@ -53,10 +55,13 @@ export const useLayoutStore = defineStore('layout', {
   }),
 
   getters: {
-    isRail: (state): boolean => state.sidebarCollapsed || (state.isFolded && !state.isCalled),
-    effectiveSideBarWidth(state): number {
-      if (!state.showSideBar) return 0
-      return state.rightColumn === '' ? RAIL_WIDTH : state.sideBarWidth
+    /** Only the icons are shown. */
+    isRail: ({ sidebarCollapsed, isFolded, isCalled, rightColumn }): boolean =>
+      sidebarCollapsed || (isFolded && (!isCalled || rightColumn === '')),
+    effectiveSideBarWidth({ showSideBar, rightColumn, sideBarWidth }): number {
+      if (!showSideBar) return 0
+      if (this.isRail) return RAIL_WIDTH
+      return rightColumn === '' ? EMPTY_WIDTH : sideBarWidth
     },
   },
 
