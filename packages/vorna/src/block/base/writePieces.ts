@@ -91,10 +91,14 @@ const moved = ({ start, end }: IRange, by: number): IRange => ({ start: start + 
 
 const isFormula = (format: ITextFormat | undefined) => format?.look === 'inline_math'
 
+/** It would go on over the link behind it. */
+const ADDRESS = /(?:https?:\/\/|www\.)\S+$/i
+
 /** Formats that look alike go on, up to the piece at `end`. Two formulas would become another one. */
 function meet(before: ITextPiece | undefined, pieces: readonly IPlacedPiece[], end: number): IPlacedPiece[] {
   const same = new Map<ITextFormat, ITextFormat>()
   let last = before?.formats ?? []
+  let source = before?.source ?? ''
   return pieces.flatMap((piece, index): IPlacedPiece[] => {
     if (piece.source === '') return [piece]
     const own = piece.formats
@@ -102,7 +106,10 @@ function meet(before: ITextPiece | undefined, pieces: readonly IPlacedPiece[], e
     let depth = index > end ? -1 : shared()
     for (; depth >= 0 && own[depth]?.look === last[depth]?.look && !isFormula(own[depth]); depth = shared())
       same.set(own[depth]!, last[depth]!)
-    const isParted = depth >= 0 && isFormula(own[depth]) && isFormula(last[depth])
+    const isParted =
+      depth >= 0 &&
+      ((isFormula(own[depth]) && isFormula(last[depth])) || (own[depth]?.type === 'link' && ADDRESS.test(source)))
+    source = piece.source
     const formats = same.size > 0 ? own.map((format) => same.get(format) ?? format) : own
     last = formats
     const gap = { source: ' ', seen: ' ', formats: formats.slice(0, depth) }
