@@ -13,7 +13,6 @@ export interface Bounds {
 export interface Screen {
   bounds: Bounds
   workArea: Bounds
-  scaleFactor: number
   isPrimary: boolean
 }
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
@@ -28,8 +27,6 @@ export interface KeyInput {
   shift: boolean
   alt: boolean
   meta: boolean
-  /** The modifier state AltGraph. */
-  altGraph: boolean
   isAutoRepeat: boolean
   isComposing: boolean
   /** What the key writes by itself on a Latin layout; missing where there is none, or nobody knows. */

@@ -4,7 +4,7 @@
  *   SHAPES='links|ruby' npm run bench -- edits
  */
 import { type CDPSession, chromium, type Page } from 'playwright'
-import { servePage } from './page/serve'
+import { servePage } from '../test/support/servePage'
 import { SHAPES } from './shapes'
 import { taskTime } from './taskTime'
 
@@ -18,7 +18,7 @@ export async function run({
   only = process.env.SHAPES,
   executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
 } = {}): Promise<Array<Record<string, string | number>>> {
-  const server = await servePage()
+  const server = await servePage(new URL('page/', import.meta.url))
   try {
     const wanted = Object.keys(SHAPES).filter((shape) => (only ? new RegExp(only) : USUAL).test(shape))
     const rows: Array<Record<string, string | number>> = []

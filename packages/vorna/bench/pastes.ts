@@ -4,7 +4,7 @@
  */
 import { chromium } from 'playwright'
 import { generateText } from '../test/page/generateText'
-import { servePage } from './page/serve'
+import { servePage } from '../test/support/servePage'
 import { taskTime } from './taskTime'
 
 const KEYS = 10
@@ -61,7 +61,7 @@ export interface IPasteRow {
 export async function run({
   executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
 } = {}): Promise<IPasteRow[]> {
-  const server = await servePage()
+  const server = await servePage(new URL('page/', import.meta.url))
   try {
     const rows: IPasteRow[] = []
     for (const { what, goal, ...given } of PASTES)

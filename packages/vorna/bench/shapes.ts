@@ -4,7 +4,7 @@
  *   SHAPES='code|row' npm run bench -- shapes
  */
 import { type CDPSession, chromium, type Page } from 'playwright'
-import { servePage } from './page/serve'
+import { servePage } from '../test/support/servePage'
 import { taskTime } from './taskTime'
 
 const repeat = (piece: string) => (size: number) => piece.repeat(Math.ceil(size / piece.length))
@@ -111,7 +111,7 @@ export async function run({
   only = process.env.SHAPES,
   executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
 } = {}): Promise<IShapeRow[]> {
-  const server = await servePage()
+  const server = await servePage(new URL('page/', import.meta.url))
   try {
     const wanted = Object.entries(SHAPES).filter(([shape]) => !only || new RegExp(only).test(shape))
     const rows: IShapeRow[] = []

@@ -5,7 +5,7 @@
  */
 import { readFile } from 'node:fs/promises'
 import { type CDPSession, chromium } from 'playwright'
-import { servePage } from './page/serve'
+import { servePage } from '../test/support/servePage'
 import { taskTime } from './taskTime'
 
 const EDITORS = ['vorna', 'codemirror'] as const
@@ -43,7 +43,7 @@ export async function run({
   rounds = 5,
   executablePath = process.env.FOLIVANE_BROWSER ?? '/usr/bin/chromium',
 }: IBenchOptions = {}): Promise<IBenchRow[]> {
-  const server = await servePage()
+  const server = await servePage(new URL('page/', import.meta.url))
   try {
     const rows: IBenchRow[] = []
     for (const size of sizes) {

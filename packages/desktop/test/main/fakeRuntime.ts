@@ -126,7 +126,7 @@ export class FakeRuntime extends EventEmitter {
   }
   async screens() {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
-    return [{ bounds, workArea: bounds, scaleFactor: 1, isPrimary: true }]
+    return [{ bounds, workArea: bounds, isPrimary: true }]
   }
   folder(): string {
     return tmpdir()

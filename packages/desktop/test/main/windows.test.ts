@@ -359,7 +359,6 @@ describe('the place of a new window', () => {
   const screen = (x: number, width: number, height: number, isPrimary = false) => ({
     bounds: { x, y: 0, width, height },
     workArea: { x, y: 30, width, height: height - 30 },
-    scaleFactor: 1,
     isPrimary,
   })
   const screens = [screen(0, 1000, 700, true), screen(1000, 2000, 1500)]

@@ -78,7 +78,6 @@ function toInput(event: KeyboardEvent): KeyInput {
     shift: event.shiftKey,
     alt: event.altKey,
     meta: event.metaKey,
-    altGraph: event.getModifierState('AltGraph'),
     isAutoRepeat: event.repeat,
     isComposing: event.isComposing,
     ...layoutOf(event),

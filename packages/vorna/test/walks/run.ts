@@ -4,18 +4,15 @@
  * `--pages 3` at once. A failure names its seed: `--seed 17 --count 1` shows it again. With `--field` keys and the mouse
  * are compared with a plain text field instead.
  */
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { chromium, type Page } from 'playwright'
-import { build, preview } from 'vite'
-import { inlineScript } from '../../../../scripts/inlineScript'
 import { randomMarkdown, choices as randomOf } from '../roundTrip/generate'
 import { choices } from '../support/choices'
 import type { IPoint } from '../support/mouse'
 import { random } from '../support/random'
+import { servePage } from '../support/servePage'
 
 const LINES = 25
 const SECONDS = 60
@@ -41,17 +38,7 @@ export async function run(args: readonly string[]) {
       .map((name) => join(folder, name)),
   )
   const documentOf = (seed: number) => (positionals.length > 0 ? excerpt(files, seed) : composed(seed))
-  const root = fileURLToPath(new URL('.', import.meta.url))
-  // Several may run at once.
-  const outDir = mkdtempSync(join(tmpdir(), 'walks-'))
-  await build({
-    root,
-    logLevel: 'error',
-    plugins: [inlineScript()],
-    build: { outDir, emptyOutDir: true, target: 'chrome130' },
-  })
-  const server = await preview({ root, logLevel: 'error', build: { outDir }, preview: { port: 0 } })
-  const url = server.resolvedUrls!.local[0]!
+  const server = await servePage(new URL('.', import.meta.url))
   let next = first!
   let failures = 0
   const last = next + count!
@@ -62,7 +49,7 @@ export async function run(args: readonly string[]) {
         const page = await browser.newPage({ viewport: { width: 800, height: 600 } })
         await page.exposeFunction('pressKey', (key: string) => press(page, key))
         await page.exposeFunction('clickAt', (count: number, from: IPoint, to: IPoint) => click(page, count, from, to))
-        await page.goto(url)
+        await page.goto(server.url)
         for (let left = PAGE_LASTS; left > 0 && next < last; left--) {
           const seed = next++
           const failure = await within(
@@ -84,7 +71,6 @@ export async function run(args: readonly string[]) {
     }),
   )
   await server.close()
-  rmSync(outDir, { recursive: true })
   console.log(`${failures} of ${count} documents failed.`)
 }
 

@@ -5,24 +5,21 @@ import { ipc } from '../services/bridge'
 import { notification } from '../services/notification'
 
 export function followUpdates(): void {
-  const text = (message?: string): string => message ?? ''
   const topic = 'update'
   ipc.on('ov::UPDATE_ERROR', (_event, message) =>
-    notification.notify({ topic, title: t('update.title'), type: 'error', time: 10_000, message: text(message) }),
+    notification.notify({ topic, title: t('update.title'), type: 'error', time: 10_000, message }),
   )
   ipc.on('ov::UPDATE_NOT_AVAILABLE', (_event, message) =>
-    notification.notify({ topic, title: t('update.none'), type: 'primary', message: text(message) }),
+    notification.notify({ topic, title: t('update.none'), type: 'primary', message }),
   )
   ipc.on('ov::UPDATE_DOWNLOADED', (_event, message) =>
-    notification.notify({ topic, title: t('update.downloaded'), type: 'info', message: text(message) }),
+    notification.notify({ topic, title: t('update.downloaded'), type: 'info', message }),
   )
   ipc.on('ov::UPDATE_AVAILABLE', (_event, message) => {
-    notification
-      .notify({ topic, title: t('update.available'), type: 'primary', message: text(message), showConfirm: true })
-      .then(
-        () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
-        () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
-      )
+    notification.notify({ topic, title: t('update.available'), type: 'primary', message, showConfirm: true }).then(
+      () => ipc.send('ov::NEED_UPDATE', { needUpdate: true }),
+      () => ipc.send('ov::NEED_UPDATE', { needUpdate: false }),
+    )
   })
 }
 
