@@ -1,3 +1,5 @@
+import { version } from '../../package.json'
+
 /** Names, identifiers and outside addresses of the product. */
 export const PRODUCT = {
   displayName: 'Folivane',
@@ -11,7 +13,7 @@ export const PRODUCT = {
   discussionsUrl: 'https://folivane.example/discussions',
 } as const
 
-export const VERSION = '0.20.8'
-export const VERSION_STRING = `v${VERSION}`
+export const VERSION = version
+export const VERSION_STRING = `v${version}`
 
 export const docsUrl = (slug: string): string => `${PRODUCT.docsBase}/${slug.replace(/^\/+/, '')}`

@@ -10,12 +10,13 @@ const packages = fileURLToPath(new URL('../../../../node_modules', import.meta.u
 /** Real documents, of our own dependencies: their versions are pinned, and so are these texts. */
 const DOCUMENTS = [
   '@biomejs/biome/README.md',
-  'chokidar/README.md',
+  '@lezer/markdown/README.md',
   'commonmark-spec/README.md',
   'commonmark-spec/spec.txt',
   'dompurify/README.md',
   'electron-log/README.md',
   'es-toolkit/README.md',
+  'fflate/README.md',
   'flowchart.js/README.md',
   'fuse.js/README.md',
   'gemoji/readme.md',
@@ -28,7 +29,6 @@ const DOCUMENTS = [
   'pinia/README.md',
   'playwright/README.md',
   'prismjs/CHANGELOG.md',
-  'snabbdom/README.md',
   'turndown/README.md',
   'typescript/README.md',
   'vega-lite/README.md',
