@@ -1,4 +1,5 @@
 /** What hosts are told about the place of a selection: the formats and the blocks around it, by which their menus go. */
+import { memoize } from 'es-toolkit'
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { commandOf } from '../block/base/formatText'
@@ -18,9 +19,8 @@ export function formatsAround(block: Content): IInlineToken[] {
   const [start, end] = [cursor.start.offset, cursor.end.offset]
   if (start === end) return formats
   const isInside = ({ range }: IInlineToken) => range.start < end && start < range.end
-  return neighbors.filter(
-    (token) => formats.includes(token) || (isInside(token) && block.hasFormat({ start, end }, commandOf(token))),
-  )
+  const hasFormat = memoize((type: string) => block.hasFormat({ start, end }, type))
+  return neighbors.filter((token) => formats.includes(token) || (isInside(token) && hasFormat(commandOf(token))))
 }
 
 const LIST_TYPES: Readonly<Record<string, 'bullet' | 'order' | 'task'>> = {
