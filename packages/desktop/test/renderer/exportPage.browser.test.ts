@@ -17,6 +17,7 @@ import { loadExportSettings } from '../../src/renderer/src/components/exportSett
 import { exportSettings, toExportOptions } from '../../src/renderer/src/components/exportSettings/settings'
 import { themeLabel } from '../../src/renderer/src/components/exportSettings/userThemes'
 import { i18n } from '../../src/renderer/src/i18n'
+import { fileUtils } from '../../src/renderer/src/services/bridge'
 
 const optionsOf = (stored = {}, type: ExportOptions['type'] = 'pdf') =>
   toExportOptions(type, type === 'pdf', exportSettings(stored))

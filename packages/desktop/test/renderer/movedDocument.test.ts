@@ -1,6 +1,7 @@
 import './fakeBridge'
 import { expect, test, vi } from 'vitest'
 import { bus } from '../../src/renderer/src/bus'
+import { fileUtils } from '../../src/renderer/src/services/bridge'
 import { useProjectStore } from '../../src/renderer/src/store/project'
 import { main } from './fakeBridge'
 import { openWindow } from './window'

@@ -1,4 +1,5 @@
 export * from './dom'
+export * from './firstIndex'
 export * from './logger'
 export * from './ranges'
 export * from './sanitize'

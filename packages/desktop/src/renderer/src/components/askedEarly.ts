@@ -1,5 +1,6 @@
 /** Views that load behind the first paint can be asked for before they hear anything. */
 import { type BusEvents, bus } from '../bus'
+import { desktop } from '../services/bridge'
 import { afterPaint } from './afterPaint'
 import { listenToBus } from './busListeners'
 

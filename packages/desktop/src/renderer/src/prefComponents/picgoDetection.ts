@@ -1,5 +1,6 @@
 /** Looks for the uploader PicGo again and again while its settings are shown, and seldom when that fails. */
 import { reactive } from 'vue'
+import { desktop } from '../services/bridge'
 
 const SOON = 3000
 const LONGEST = 300_000
@@ -96,7 +97,7 @@ export class PicgoDetection {
     shown.lastDetection = new Date()
     const lines = [
       `Detection time: ${shown.lastDetection.toLocaleString()}`,
-      `Platform: ${globalThis.desktop?.process.platform ?? 'unknown'}`,
+      `Platform: ${desktop.process.platform}`,
       'Process type: renderer',
     ]
     let outcome: Outcome = 'failed'
@@ -120,7 +121,7 @@ export class PicgoDetection {
 
 /** Tells in the lines what it did, for whoever wonders why PicGo is not found. */
 async function lookForPicgo(lines: string[]): Promise<Outcome> {
-  const service: Partial<typeof globalThis.commandExists> | undefined = globalThis.commandExists
+  const service = globalThis.commandExists
   if (!service) {
     lines.push('✗ commandExists is not exposed on the window object', 'Was the bridge script loaded?')
     return 'failed'

@@ -1,8 +1,10 @@
+import type { BridgeGlobals } from '../../../common/bridge'
+
 /**
  * What the bridge script published before any page code ran. Page code takes it from here and not
  * from the global scope, where `process` and `path` mean something else in Node.
  */
-export const { desktop, fileUtils, path, i18nUtils, ripgrep, uploader, fonts } = globalThis
+export const { desktop, fileUtils, path, i18nUtils, ripgrep, uploader, fonts } = globalThis as unknown as BridgeGlobals
 
 export const { ipc } = desktop
 

@@ -1,3 +1,5 @@
+import { desktop } from './bridge'
+
 /** A caret is no sign of them: browsers tell of none in a field for numbers. */
 const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"])'
 

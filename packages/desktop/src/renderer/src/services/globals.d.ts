@@ -2,14 +2,8 @@ import type { BridgeGlobals } from '../../../common/bridge'
 import type { PageEnvironment } from './environment'
 
 declare global {
-  var desktop: BridgeGlobals['desktop']
-  var fileUtils: BridgeGlobals['fileUtils']
-  var path: BridgeGlobals['path']
-  var commandExists: BridgeGlobals['commandExists']
-  var i18nUtils: BridgeGlobals['i18nUtils']
-  var ripgrep: BridgeGlobals['ripgrep']
-  var uploader: BridgeGlobals['uploader']
-  var fonts: BridgeGlobals['fonts']
+  /** Missing where the bridge failed. All else that it publishes stands in `bridge.ts`. */
+  var commandExists: Partial<BridgeGlobals['commandExists']> | undefined
 
   /** Set by the page's start-up; empty until then. */
   var orvella: Partial<PageEnvironment>

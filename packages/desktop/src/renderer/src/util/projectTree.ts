@@ -2,6 +2,7 @@
  * The open folder as a tree of its sub-folders and Markdown files, each list kept in order. A folder's
  * lists are replaced and never changed in place: views notice that, and ten thousand notes cost little.
  */
+import { firstIndex } from 'vorna/utils'
 import { shallowReactive } from 'vue'
 import type { Preferences } from '../../../common/preferences'
 import type { WatcherFileEntry } from '../../../common/records'
@@ -87,16 +88,12 @@ function getSubdirectoriesFromRoot(root: string, pathname: string): string[] {
 }
 
 /** Before the first item that comes after it. */
-function insert<T>(list: readonly T[], item: T, compare: (a: T, b: T) => number): T[] {
-  let from = 0
-  let to = list.length
-  while (from < to) {
-    const middle = (from + to) >>> 1
-    if (compare(list[middle] as T, item) > 0) to = middle
-    else from = middle + 1
-  }
-  return list.toSpliced(from, 0, item)
-}
+const insert = <T>(list: readonly T[], item: T, compare: (a: T, b: T) => number): T[] =>
+  list.toSpliced(
+    firstIndex(list, (other) => compare(other, item) > 0),
+    0,
+    item,
+  )
 
 /** Where each folder of a tree is: most reports are about files of a folder that was just walked to. */
 const foldersByPath = new WeakMap<ProjectTree, Map<string, Directory>>()

@@ -2,7 +2,7 @@
 import type { RawDocument, TabOptions } from '../../../../common/records'
 import { isBlankText, type OpenDocument } from '../../documents/openDocument'
 import { t } from '../../i18n'
-import { ipc } from '../../services/bridge'
+import { desktop, ipc } from '../../services/bridge'
 import { useLayoutStore } from '../layout'
 import { resolveLineEnding, usePreferencesStore } from '../preferences'
 import { createDocumentState, getBlankFileState } from '../tabs'
