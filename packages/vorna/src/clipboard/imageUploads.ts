@@ -1,6 +1,6 @@
 import type { Content } from '../block/base/content'
 import type { IStoredImage } from '../events'
-import { encodeImagePath, getImageSrc } from '../inlineRenderer/images'
+import { encodeImagePath, getImageSrc } from '../inlineRenderer/imageSource'
 import { giveData, holdData } from '../state/heldData'
 import { rewriteStack } from '../state/history'
 import type { IHistorySnapshot } from '../state/historyEntry'

@@ -1,6 +1,6 @@
 import TurndownService from 'turndown'
 import { CLASS_NAMES, type ConverterOptions, HTML_TO_MARKDOWN_OPTIONS } from '../config'
-import { writtenAlt, writtenTitle } from '../inlineRenderer/images'
+import { writtenAlt, writtenTitle } from '../inlineRenderer/imageSource'
 import { replaceWithAll } from '../utils/dom'
 import { parsePage } from '../utils/foreignPage'
 import { withoutDeepNesting } from './deepHtml'

@@ -1,7 +1,7 @@
 import type { Content } from '../block/base/content'
 import { isWin, URL_REG } from '../config'
 import { h } from '../inlineRenderer/elements'
-import { escapeImagePath, imageText, readImageText } from '../inlineRenderer/images'
+import { escapeImagePath, imageText, readImageText } from '../inlineRenderer/imageSource'
 import { besideImage, isInPlace } from '../selection/imageSelection'
 import type { ISelectedImage } from '../selection/types'
 import type { IImagePath, IImageSource, IVornaOptions } from '../types'

@@ -3,7 +3,7 @@ import { emptiedFormats } from '../block/base/aimDeletion'
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { syntaxOf, tokensAround } from '../block/base/formatText'
-import { changedImageTag, imageText } from '../inlineRenderer/images'
+import { changedImageTag, imageText } from '../inlineRenderer/imageSource'
 import type { IImageInfo, IImageSource, IRange } from '../types'
 
 /** The caret is in a tool, or nowhere. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizePastedHTML } from '../clipboard/pastedHtml'
 import { EXPORT_PROFILE, PREVIEW_PROFILE } from '../config'
-import { getImageSrc } from '../inlineRenderer/images'
+import { getImageSrc } from '../inlineRenderer/imageSource'
 import { holdData } from '../state/heldData'
 import { sanitize, sanitizeInPieces } from './sanitize'
 

@@ -1,5 +1,5 @@
 import { CLASS_NAMES, PREVIEW_PROFILE } from '../../config'
-import { getImageSrc } from '../../inlineRenderer/images'
+import { getImageSrc } from '../../inlineRenderer/imageSource'
 import { blocksInHtml } from '../../state/openHtml'
 import type { IHtmlBlockState } from '../../types'
 import { isElement, sanitize } from '../../utils'

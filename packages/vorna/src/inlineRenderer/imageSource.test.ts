@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest'
-import { encodeImagePath, encodeImageSrc, getImageSrc } from './images'
+import { encodeImagePath, encodeImageSrc, getImageSrc } from './imageSource'
 
 afterEach(() => {
   globalThis.DIRNAME = ''
