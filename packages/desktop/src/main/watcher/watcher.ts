@@ -3,11 +3,15 @@ import type { Stats } from 'node:fs'
 import { basename } from 'node:path'
 import type { Win } from 'runtime'
 import type { WatcherChange } from '../../common/records'
+import { app } from '../application'
+import { flags } from '../environment'
 import { clearLeftover } from '../filesystem/replaceFile'
+import { t } from '../i18n'
+import { push } from '../ipc'
+import { log } from '../logger'
 import { createExclusions } from './exclusions'
 import { type FolderEvent, FolderWatch } from './folderWatch'
 import { openFilesOf } from './openFiles'
-import { findExclusions, tellFailedWatch, traceWatch, usesPolling } from './preferences'
 import { TreeReports } from './treeReports'
 
 interface OpenFolder {
@@ -29,13 +33,32 @@ function toChange(type: FolderEvent, pathname: string, stats?: Stats): WatcherCh
   return type === 'change' ? { type, change: { pathname, mtimeMs } } : { type, change: { pathname } }
 }
 
+/** Says once that the system follows no more files. */
+function tellUnwatched(win: Win): (error: unknown) => void {
+  let hasReachedLimit = false
+  return (error) => {
+    if (!(error instanceof Error && 'code' in error && error.code === 'ENOSPC')) {
+      log.error('Error while watching files:', error)
+      return
+    }
+    if (hasReachedLimit) return
+    hasReachedLimit = true
+    log.warn('inotify limit reached: Too many file descriptors are opened.')
+    push(win, 'ov::show-notification', {
+      title: t('dialog.watchLimit'),
+      type: 'warning',
+      message: t('dialog.watchLimitDetail'),
+    })
+  }
+}
+
 export class Watcher {
   /** Each window shows one. */
   private readonly folders = new Map<Win, OpenFolder>()
 
   watch(win: Win, pathname: string): void {
     this.unwatch(win)
-    const isExcluded = createExclusions(pathname, findExclusions)
+    const isExcluded = createExclusions(pathname, () => app.preferences.getItem('treePathExcludePatterns'))
     const reports = new TreeReports(win)
     const watch = new FolderWatch(pathname, {
       isIgnored: (path, entry) => {
@@ -43,13 +66,15 @@ export class Watcher {
         void clearLeftover(path)
         return isExcluded(path, entry)
       },
-      usePolling: usesPolling(),
+      usePolling: process.platform === 'darwin' || app.preferences.getItem('watcherUsePolling'),
       report: (event, path, stats) => {
         if (event === 'unlink') openFilesOf(win)?.expectReturn(path)
         reports.add(toChange(event, path, stats))
       },
-      failed: tellFailedWatch(win),
-      noticed: traceWatch,
+      failed: tellUnwatched(win),
+      noticed: (event, path) => {
+        if (flags.verbosity >= 3) console.log('watcher: ', event, path)
+      },
     })
     this.folders.set(win, { reports, watch })
   }
