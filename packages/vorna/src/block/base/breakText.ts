@@ -1,5 +1,6 @@
 /** Where formatted texts are parted, and where they become one. */
 import { isCritic, span } from '../../review/marks'
+import { trimEnd, trimStart } from '../../state/trim'
 import { createBlock } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
@@ -83,14 +84,23 @@ export function splitText(content: Format, { start, end }: Pick<IContentCursor, 
   return [before.replace(BREAK_AT_END, ''), after === '\n' ? '' : after]
 }
 
-/** Text of the next block joins that of a content: equal formats that meet become one. Gives the place where they do. */
+/**
+ * Text of the next block joins that of a content: equal formats that meet become one, with the blanks between them. Gives
+ * the place where they do.
+ */
 export function joinNext(content: Content, next: Content): number {
   const isCell = content.blockName === 'table.cell.content'
-  const pieces = content.read(isCell ? next.text.replaceAll('\n', '<br/>') : next.text)
-  const { length } = content.text
-  const { text, start } = content.changed({ start: length, end: length }, pieces)
+  const [own, others] = [trimEnd(content.text, ' '), trimStart(next.text, ' ')]
+  const pieces = content.read(isCell ? others.replaceAll('\n', '<br/>') : others)
+  const behind = content.text.slice(own.length)
+  const blanks = behind + next.text.slice(0, next.text.length - others.length)
+  // Emphasis that Enter has parted there leaves them out.
+  const around = pieces[0]?.formats ?? []
+  const emphasis = around.slice(0, around.findLastIndex(({ isTight }) => isTight) + 1)
+  const gap = { source: blanks, seen: blanks, formats: emphasis }
+  const { text, start } = content.changed({ start: own.length, end: content.text.length }, [gap, ...pieces])
   content.text = text
-  return start
+  return start + behind.length
 }
 
 /** The text behind the selection moves into a new paragraph. The selected text goes. */

@@ -518,6 +518,11 @@ export abstract class Content extends TreeNode {
     )
   }
 
+  /** Of the text that was this one's as another kind of block, with the caret there and here. */
+  keepPairs(from: Content, caret: number, own: number) {
+    this._typedPairs = from._typedPairs.map(({ start, end }) => ({ start: start + own - caret, end }))
+  }
+
   /** Of two signs with nothing between them, of which typing has put in the second one, both. */
   withPartner(range: IRange): IRange {
     const pair = this.typedPairs.find(({ start, end }) => start + 1 === this.text.length - end)

@@ -113,6 +113,15 @@ test.each([
   ['a **b**| c', '({Delete}', 'a **b**| c'],
   ['[a](b)| c', '[[{Backspace}{Backspace}', '[a](b| c'],
   ['a `b`| c', '(d{Backspace}{Backspace}', 'a `b`| c'],
+  // So it does where it makes another block of the line.
+  ['##| a', '({Backspace}', '##| a'],
+  // Before a link "!" is a sign, and a picture is typed from its beginning.
+  ['a |[b](c)', '!', 'a \\!|[b](c)'],
+  ['a |[b](c)', '!{Backspace}', 'a |[b](c)'],
+  ['|', '![[b](c.png) d', '![b](c.png) d|'],
+  // What Enter has parted is whole again, with its blanks.
+  ['a **b| *c* d**', '{Enter}{Backspace}', 'a **b| *c* d**'],
+  ['a **b |c** d', '{Enter}{Backspace}', 'a **b |c** d'],
 ])('%s and %s', async (text, keys, after) => {
   const editor = mount(text)
   for (const part of keys.split(/(<\w+>)/).filter(Boolean)) {

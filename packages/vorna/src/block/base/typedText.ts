@@ -20,7 +20,7 @@ export function typedOver(source: IReadText, range: IRange, typed: string): ICha
   const { text, offset } = roomFor(source, range)
   // What would end a note is no part of one.
   const written = endsNote(source, range, typed) ? typed.replace('}', ' }') : typed
-  return spliced(text, { start: offset, end: offset }, written)
+  return spliced(text, { start: offset, end: offset }, makesPicture(source, range, typed) ? '\\!' : written)
 }
 
 /** Whether a format, a link or a note around or beside the place might not be read any more. */
@@ -35,6 +35,7 @@ export function cutsThing(source: IReadText, range: IRange, typed: string): bool
   return (
     (range.start < range.end && cutsFormat(source, range)) ||
     endsNote(source, range, typed) ||
+    makesPicture(source, range, typed) ||
     tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
   )
 }
@@ -54,6 +55,15 @@ function endsNote({ text, read }: IReadText, { start }: IRange, typed: string): 
     tokensAround(read(text), start).some(
       (token) => isCriticComment(token) && !isAuthorTag(token) && isInside(start, token.range),
     )
+  )
+}
+
+/** Whoever types "!" before a link ends a sentence there. */
+function makesPicture({ text, read }: IReadText, range: IRange, typed: string): boolean {
+  if (typed !== '!') return false
+  const next = spliced(text, range, typed)
+  return tokensAround(read(next.text), next.end).some(
+    (token) => /image$/.test(token.type) && token.range.start === next.start,
   )
 }
 
