@@ -282,6 +282,8 @@ export interface ExportRequest {
   textDirection?: string
   /** For pandoc: "[^1]" is a note. */
   footnote?: boolean
+  /** For pandoc: links with others lead nowhere. */
+  linkSchemes?: readonly string[]
   /** For pandoc, which cannot draw them. */
   diagrams?: IDiagramPicture[]
   review?: { marks: number; tracked: string; clean: string }

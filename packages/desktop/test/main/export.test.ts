@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { LINK_SCHEMES } from 'vorna/config'
 import { addresses } from '../../../runtime/src/localAddresses'
 import type { PushChannels } from '../../src/common/channels'
 import type { ExportRequest } from '../../src/common/records'
@@ -44,7 +45,7 @@ afterEach(() => {
 const send = (request: Partial<ExportRequest>) =>
   receive(win, 'ov::response-export', {
     ...{ type: 'pdf', title: '', content: '<head></head>text', filename: '', pathname: '' },
-    ...{ pageOptions: {}, referenceDocx: '', ...request },
+    ...{ pageOptions: {}, referenceDocx: '', linkSchemes: LINK_SCHEMES, ...request },
   })
 
 /** Writes what it was given, arguments first, to the file behind "-o" if there is one. */
@@ -226,6 +227,7 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)(
         '# HEAD {onclick=ACTS}',
       ],
       ...['<img src="key" onerror="ACTS">', '<a href="java&#115;cript:ACTS">TAG</a>', '[DATA](<data:text/html,ACTS>)'],
+      '[STARTED](ms-word:ACTS) [MAIL](mailto:a@b.c)',
       '<b style="position: fixed; color: ACTS">STYLE</b>',
     ].join('\n\n')
     answers.save.push(at('x.wiki'), at('x.rtf'))
@@ -242,9 +244,12 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)(
       'HEAD',
       'TAG',
       'DATA',
+      'STARTED',
+      'MAIL',
       'STYLE',
     ])
     expect(wiki).toContain('<code>INLINE</code>')
+    expect(wiki).toContain('[mailto:a@b.c MAIL]')
     await send({ type: 'rtf', content, pathname: at('n.md') })
     expect(readFileSync(at('x.rtf'), 'utf8')).not.toContain(Buffer.from('SECRET').toString('hex'))
     answers.save.push(at('x.tex'))

@@ -119,11 +119,14 @@ export const PREVIEW_PROFILE: SanitizerProfile = {
   RETURN_TRUSTED_TYPE: false,
 }
 
+/** Where links lead once a document has left the editor. What other schemes name may be a program that they start. */
+export const LINK_SCHEMES = ['ftp', 'ftps', 'http', 'https', 'mailto', 'tel', 'callto', 'cid', 'xmpp', 'file']
+
 /** For exported pages: keeps an image's alignment, and links to files. */
 export const EXPORT_PROFILE: SanitizerProfile = {
   ...PREVIEW_PROFILE,
   ADD_ATTR: ['data-align'],
-  ALLOWED_URI_REGEXP: /^(?:(?:ftps?|https?|mailto|tel|callto|cid|xmpp|file):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+  ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${LINK_SCHEMES.join('|')}):|[^a-z]|[a-z+.-]+(?:[^a-z+.\\-:]|$))`, 'i'),
 }
 
 /** `blankReplacement` is the converter's own business. */

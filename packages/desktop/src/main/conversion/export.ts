@@ -209,7 +209,7 @@ const runsFromRight = (text: string, direction = 'ltr'): boolean =>
     : direction === 'rtl'
 
 async function convert(win: Win, request: ExportRequest, format: ExportFormat, filePath: string): Promise<Uint8Array> {
-  const { content, pathname, referenceDocx, type } = request
+  const { content, pathname, referenceDocx, type, linkSchemes } = request
   const { pandocWriter: writer = '', namesPictures = false, listsContents } = format
   const title = request.title || parse(filePath).name
   const work = await makeWorkFolder()
@@ -231,8 +231,8 @@ async function convert(win: Win, request: ExportRequest, format: ExportFormat, f
     const sharesNotes = marked !== text
     const isRightToLeft = runsFromRight(text, request.textDirection)
     const read = async (found?: ReadonlyMap<string, PlacedPicture>): Promise<string> => {
-      const options = { format: writer, title, sharesNotes, isRightToLeft, wanted, pictures: found, diagrams }
-      await writeFile(filter, pandocFilter(options))
+      const rules = { format: writer, title, sharesNotes, isRightToLeft, linkSchemes }
+      await writeFile(filter, pandocFilter({ ...rules, wanted, pictures: found, diagrams }))
       return pandocMarkdownToJson(keepNotices(marked), '-f', dialectOf(text, request), '--lua-filter', filter)
     }
     let document = await read()

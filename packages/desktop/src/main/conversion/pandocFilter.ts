@@ -42,6 +42,7 @@ interface FilterOptions {
   title: string
   sharesNotes?: boolean
   isRightToLeft?: boolean
+  linkSchemes?: readonly string[]
   /** The folder that the addresses of the pictures are written to, each into a file that is called by its hash. */
   wanted: string
   /** By those hashes. Without them, a document that has pictures comes out empty. */
@@ -62,6 +63,7 @@ export const pandocFilter = ({
   title,
   sharesNotes = false,
   isRightToLeft = false,
+  linkSchemes = [],
   wanted,
   pictures,
   diagrams = new Map(),
@@ -71,6 +73,7 @@ export const pandocFilter = ({
     `local TITLE = ${quote(title)}`,
     `local RIGHT_TO_LEFT = ${isRightToLeft}`,
     `local HAS_SHARED_NOTES = ${sharesNotes}`,
+    `local LINK_SCHEMES = { ${linkSchemes.map((scheme) => `[${quote(scheme)}] = true`).join(', ')} }`,
     `local WANTED = ${quote(wanted)}`,
     `local PICTURES = ${pictures ? tableOf(pictures) : 'nil'}`,
     `local DIAGRAMS = ${tableOf(diagrams)}`,

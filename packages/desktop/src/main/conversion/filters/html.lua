@@ -1,11 +1,11 @@
 -- Some formats take HTML as it is written. What does something there, or brings other files along, stays behind.
 
--- A page that stands in its own address is as good as a script, and a book has none of the files beside the document.
+-- A book has none of the files beside the document.
 local function isNoLink(address)
   local bare = address:gsub('[%c%s]', ''):lower()
-  local scheme = bare:match('^%a[%w+.-]*:')
-  if not scheme then return FORMAT == 'epub3' and not bare:match('^#') end
-  return scheme:match('script:$') ~= nil or scheme == 'data:'
+  local scheme = bare:match('^(%a[%w+.-]+):')
+  if scheme then return not LINK_SCHEMES[scheme] end
+  return FORMAT == 'epub3' and not bare:match('^#')
 end
 
 local function setOf(names)

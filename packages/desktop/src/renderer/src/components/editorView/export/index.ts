@@ -1,6 +1,7 @@
 /** What the export dialog has asked for, made of the document and handed to the main process. */
 
 import { drawPictures, type IExportReader } from 'vorna'
+import { LINK_SCHEMES } from 'vorna/config'
 import { escapeHTML } from 'vorna/utils'
 import { EXPORT_FORMATS } from '../../../../../common/exportFormats'
 import type { ExportRequest, PandocExportType } from '../../../../../common/records'
@@ -75,8 +76,8 @@ export class ExportRoad {
       const content = escapeNames(vorna.getMarkdownForExport('accept-all', reader), footnote)
       const review = this.#readReview(reader)
       const diagrams = await drawPictures(vorna)
-      const syntax = { superSubScript, footnote, textDirection }
-      this.#editor.EXPORT({ type, content, referenceDocx, ...syntax, diagrams, review }, origin)
+      const rules = { superSubScript, footnote, textDirection, linkSchemes: LINK_SCHEMES }
+      this.#editor.EXPORT({ type, content, referenceDocx, ...rules, diagrams, review }, origin)
     } catch (error) {
       fail(error, t('editor.export.failed', { type: type.toUpperCase() }), messageOf(error))
     }
