@@ -304,7 +304,10 @@ describe('pandoc', () => {
   })
 
   async function exportWord(text: string, path: string, format: 'docx' | 'odt' = 'docx'): Promise<void> {
-    writeFileSync(at('filter.lua'), pandocFilter({ format, title: '', wanted: folder, sharesNotes: true }))
+    writeFileSync(
+      at('filter.lua'),
+      pandocFilter({ format, title: '', wanted: folder, sharesNotes: true, linkSchemes: ['http', 'https'] }),
+    )
     await pandocMarkdownToFile(markSharedNotes(text), format, path, { extraArgs: ['--lua-filter', at('filter.lua')] })
     writeFileSync(path, finishOfficeFile(format, readFileSync(path)))
   }
@@ -317,25 +320,24 @@ describe('pandoc', () => {
     expect(requests.pop()?.[1]).toBe(text)
   })
 
-  it.runIf(hasPandoc())(
-    'reads code at the start of an item, also where another program gives that no sign',
-    async () => {
-      const code = "-   ```\n    it's *a*\n    ```\n"
-      file('page.html', "<ul><li><pre>it's *a*</pre></li></ul>")
-      await receive(win, 'ov::window::drop', [at('page.html')])
-      expect(requests.pop()?.[1]).toBe(code)
+  it.runIf(hasPandoc())('reads code, also at the start of an item to which another program gives no sign', async () => {
+    const code = "-   ```\n    it's *a*\n    ```\n"
+    file('page.html', "<ul><li><pre>it's *a*</pre></li></ul>")
+    await receive(win, 'ov::window::drop', [at('page.html')])
+    expect(requests.pop()?.[1]).toBe(code)
 
-      await pandocMarkdownToFile(code, 'odt', at('other.odt'), { extraArgs: ['-f', 'gfm'] })
-      const parts = unzipSync(readFileSync(at('other.odt')))
-      const content = strFromU8(parts['content.xml'] ?? new Uint8Array())
-        .replaceAll('text:list-item', 'text:list-header')
-        .replaceAll("it's", 'it&apos;s')
-        .replaceAll('Preformatted_20_Text', 'Source_20_Code')
-      writeFileSync(at('other.odt'), zipSync({ ...parts, 'content.xml': strToU8(content) }))
-      await receive(win, 'ov::window::drop', [at('other.odt')])
-      expect(requests.pop()?.[1]).toBe(code)
-    },
-  )
+    const text = `${code}\nand \`b\`\n`
+    await pandocMarkdownToFile(text, 'odt', at('other.odt'), { extraArgs: ['-f', 'gfm'] })
+    const parts = unzipSync(readFileSync(at('other.odt')))
+    const content = strFromU8(parts['content.xml'] ?? new Uint8Array())
+      .replaceAll('text:list-item', 'text:list-header')
+      .replaceAll("it's", 'it&apos;s')
+      .replaceAll('Preformatted_20_Text', 'Source_20_Code')
+      .replaceAll('Source_Text', 'Source_5f_Text')
+    writeFileSync(at('other.odt'), zipSync({ ...parts, 'content.xml': strToU8(content) }))
+    await receive(win, 'ov::window::drop', [at('other.odt')])
+    expect(requests.pop()?.[1]).toBe(text)
+  })
 
   it.runIf(hasPandoc())('reads a formula with an open bracket back from Word', async () => {
     await exportWord('$$\nx = \\begin{cases} 1 \\\\ 2 \\end{cases} \\tag{3}\n$$\n', at('cases.docx'))

@@ -276,6 +276,15 @@ const markPictures = (xml: string): string =>
     )
   })
 
+const CODE_STYLE = '<style:style style:name="Source_Text" style:family="text"/>'
+
+/** Pandoc knows code within a line by the name of its style, and only by the one that it gives itself. */
+const nameCode = (xml: string): string =>
+  xml
+    .replace(/"(?:Verbatim_20_Char|Source_(?:20|5f)_Text|Teletype)"/g, '"Source_Text"')
+    .replace(/<office:automatic-styles\s*\/>/, '<office:automatic-styles></office:automatic-styles>')
+    .replace('</office:automatic-styles>', `${CODE_STYLE}$&`)
+
 function readOpenDocument(xml: string): string {
   const sides = new Map<string, string | undefined>()
   let style = ''
@@ -283,7 +292,7 @@ function readOpenDocument(xml: string): string {
     if (tag.startsWith('<style:style')) style = attribute(tag, 'style:name')
     else sides.set(style, SIDES[attribute(tag, 'fo:text-align')])
   }
-  const readable = flattenCellLists(markParagraphs(markPictures(xml)))
+  const readable = flattenCellLists(markParagraphs(markPictures(nameCode(xml))))
     // Pandoc looks for a formula in "Object 1/content.xml", whatever the address ends in.
     .replace(/<draw:object\s[^<>]*>/g, (tag) => tag.replace(/\/"/g, '"'))
   const tags = /<(\/?(?:table:table(?:-header-rows|-row|-cell)?|text:p|text:h))(?=[\s/>])[^<>]*>/g

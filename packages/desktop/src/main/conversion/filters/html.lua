@@ -21,7 +21,7 @@ local DROPPED = setOf([[
 ]])
 local ATTRIBUTES = setOf([[
   class id title lang xml:lang dir name role epub:type href xlink:href style
-  align valign width height colspan rowspan span scope headers start type value reversed open datetime startfrom
+  width height colspan rowspan span scope headers start type value reversed open datetime startfrom
   border cellpadding cellspacing bgcolor color size face
   xmlns viewbox preserveaspectratio d x y x1 y1 x2 y2 cx cy r rx ry dx dy points transform offset
   fill fill-opacity fill-rule stroke stroke-width stroke-opacity stroke-dasharray stroke-linecap stroke-linejoin opacity
@@ -62,6 +62,9 @@ local function readValue(text, at)
   return text:sub(start + 1, stop - 1), stop + 1
 end
 
+-- What books know as a style only.
+local STYLES = { align = 'text-align: ', valign = 'vertical-align: ' }
+
 -- What is left of a tag's attributes, and where the tag ends.
 local function readAttributes(tag, text, at)
   local kept = ''
@@ -70,10 +73,14 @@ local function readAttributes(tag, text, at)
     if not name then break end
     local value
     value, at = readValue(text, next)
+    local style = STYLES[name:lower()]
+    if style then name, value = 'style', style .. value end
     if isKept(tag, name:lower(), value) then
       kept = kept .. ' ' .. name .. '="' .. value:gsub('["<>]', { ['"'] = '&quot;', ['<'] = '&lt;', ['>'] = '&gt;' }) .. '"'
     end
   end
+  -- No name stands there twice.
+  for _ = 1, 2 do kept = kept:gsub(' style="([^"]*)"(.*) style="([^"]*)"', ' style="%1; %3"%2') end
   local isEmpty, stop = text:match('^%s*=*%s*(/?)%s*>?()', at)
   return kept .. (isEmpty == '/' and ' /' or ''), stop
 end
@@ -165,7 +172,8 @@ local function pairBlocks(blocks)
 end
 
 local function cleanAttributes(element)
-  local dropped = {}
+  local dropped, given = {}, element.attributes
+  if given.align then given.style = STYLES.align .. given.align .. '; ' .. (given.style or '') end
   for name, value in pairs(element.attributes) do
     if not isKept('', name:lower(), value) then table.insert(dropped, name) end
   end
