@@ -177,3 +177,11 @@ test('follows its other switches', () => {
   expect(read('---\na\n\n---\n', { frontMatter: false })).toHaveLength(3)
   expect(read('```\n\n\na\n\n\n```', { trimUnnecessaryCodeBlockEmptyLines: true })).toEqual([code('a')])
 })
+
+test.each(['- a\n\n  -\nb', '- a\n  - b\n  -\nc', '> > a\n> [^b]: c', '> > a\n> $$\n> b\n> $$'])(
+  'reads %j as it does below a formula and a note',
+  (markdown) => {
+    const read = (text: string) => new MarkdownToState({ footnote: true }).generate(text)
+    expect(read(`$$\nx\n$$\n\n[^x]: y\n\n${markdown}`).slice(2)).toEqual(read(markdown))
+  },
+)

@@ -9,11 +9,21 @@ export function createLexer(
   blocks: { math?: boolean; footnote?: boolean },
   src: string,
 ): Lexer<string, string> {
-  const lexer = new Lexer<string, string>({ ...options })
+  const lexer = new Lexer<string, string>({ ...options, extensions: uncounted(options.extensions) })
   const starts = [blocks.math && STARTS.math, blocks.footnote && STARTS.footnote].filter(Boolean)
   if (starts.length > 0) endBlocksAt(lexer, starts.join('|'), src)
   if (/(?:\\|<\/?\w+)\n[ \t>]*\n/.test(src)) endAtBlankLines(lexer)
   return lexer
+}
+
+/**
+ * Below an empty item the lexer reads ahead to see whether text goes on, but not where it counts extensions for blocks.
+ * The engine's own stand that, so it finds none to count: a formula elsewhere changes nothing about a list.
+ */
+function uncounted(extensions: MarkedOptions['extensions']): MarkedOptions['extensions'] {
+  const hide = (list: readonly unknown[] = []) =>
+    ({ some: list.some.bind(list), forEach: list.forEach.bind(list) }) as never
+  return extensions && { ...extensions, block: hide(extensions.block), startBlock: hide(extensions.startBlock) }
 }
 
 /** A line's end that belongs to a backslash or a tag is one all the same: the lexer misses the empty line below it. */
@@ -38,7 +48,7 @@ function endBlocksAt({ tokenizer }: Lexer<string, string>, starts: string, src: 
   const htmlBeginRegex = (indent: number) => patterns[Math.min(Math.max(indent, 1), 4) - 1]!
   tokenizer.rules = { ...tokenizer.rules, other: { ...other, htmlBeginRegex } }
   // Block patterns of one's own take the lexer off its fast path too, and few documents need them.
-  if (!new RegExp(`[^\\n]\\n {0,3}(?:${starts})`).test(src)) return
+  if (!new RegExp(`[^\\n]\\n[ \\t>]*(?:${starts})`).test(src)) return
   const stopping = ({ source }: RegExp) => new RegExp(source.replaceAll('\\n(?!', `\\n(?! {0,3}(?:${starts})|`))
   const { blockquote, lheading, lheadingAfterDef } = block
   tokenizer.rules.block = {
