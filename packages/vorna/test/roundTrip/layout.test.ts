@@ -65,6 +65,7 @@ const LAYOUTS = [
   '+    $$\n     word\n     \tb\n     $$\n\n     c\n',
   '> a\n\n>  `````js\n> word\n\n>b\n',
   '+    a\n+    > -\tb\n     >\t[^1]: word\n     >\n     >\t        c\n',
+  'A word\n\n```js\ncode without an end, and a line of blanks\n \n',
 ]
 
 test.each(LAYOUTS)('an edit leaves the layout alone: %j', (markdown) => {
@@ -580,6 +581,11 @@ test('dollars that are just being typed do not reach a formula far below', () =>
   const markdown = 'a\n\nb\n\nc\n\n$$\nx\n$$\n\nd\n'
   const layout = given(markdown).after([{ name: 'paragraph', text: '$$' }, ...states(markdown)])
   expect(layout.text).toBe(`\\$$\n\n${markdown}`)
+})
+
+test('dollars below a quote stay out of it when a formula comes below them', () => {
+  const layout = given('> a\n$$\n').after([...states('> a\n$$\n'), ...states('$$\nx\n$$\n')])
+  expect(layout.text).toBe('> a\n\n\\$$\n\n$$\nx\n$$\n')
 })
 
 test('HTML that is just being typed leaves all around it as it was', () => {

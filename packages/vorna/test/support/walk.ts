@@ -87,7 +87,7 @@ const itemsIn = (states: readonly IBlockState[]) => JSON.stringify(states).split
 const wordsOf = (line: string) =>
   line
     .replaceAll('\\', '')
-    .replace(/^(?:[\s>*+-]*\d+[.)])+/, '')
+    .replace(/^(?:(?:[\s>*+-]|\[\^[^\]]+\]:)*\d+[.)])+/, '')
     .replace(/\[[xX]\]|\[\^[^\]]+\]:|[^\p{L}\p{N}]/gu, '')
 
 /** The lines that are in one text and not in the other, wherever they stand there. */

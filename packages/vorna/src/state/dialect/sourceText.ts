@@ -112,7 +112,7 @@ const FENCE_LINE = /^( {0,3})(?:`{3,}|~{3,})[ \t]*([^\n]*)/
 const SETEXT_UNDERLINE = /\n {0,3}(?:=+|-+)[ \t]*\n*$/
 
 /** The last line keeps its spaces, which can be a line break; lines of nothing else go. */
-function withoutBlankEnd(text: string): string {
+export function withoutBlankEnd(text: string): string {
   const newline = text.indexOf('\n', trimEnd(text).length)
   return newline < 0 ? text : text.slice(0, newline)
 }

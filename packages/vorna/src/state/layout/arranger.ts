@@ -235,25 +235,27 @@ export class Arranger {
 
   /** Where the text says something else, the writer's form stands for the least that mends it. */
   #mend(old: readonly IPart[], parts: IPart[], cluster: Cluster, place: IPlace): void {
-    const isRight = () => isRightAt(parts, cluster, place.read)
-    if (isRight()) return
+    // Where a neighbour changes as well, so can what stands beside that.
+    const isRight = (some: Cluster) => isRightAt(parts, some, place.read)
+    if (isRight(cluster)) return
     const [first, last] = around(parts, cluster)
     const some = parts.slice(first, last)
     const written = { ...some[0]!, lines: linesOf(this.dialect.write(some.map(({ state }) => state))) }
     const next = parts.map(({ state }) => state)
     const anew = this.#arrange(old, next, { ...place, isCareful: true }).slice(first, last)
     const forms = some.map((part, index) => this.#formsOf(part, pick(anew[index]!, ['lines', 'inside']), place))
-    const settle = ([start, end]: Cluster, isFine: () => boolean): boolean => {
+    const settle = (some: Cluster, isFine: (some: Cluster) => boolean): boolean => {
+      const [start, end] = some
       const take = (form: number) => {
         for (const [index, all] of forms.entries())
           parts[first + index] = all[start <= first + index && first + index < end ? form : 0]!
-        return isFine()
+        return isFine(some)
       }
       const most = forms[0]!.findIndex((_, form) => take(form))
       for (let index = start; most > 0 && index < end && end - start > 1 && end - start <= MOST_TRIED; index++) {
         forms[index - first]!.slice(0, most + 1).some((part) => {
           parts[index] = part
-          return isFine()
+          return isFine(some)
         })
       }
       return most >= 0

@@ -2,8 +2,9 @@
 import { isEqual } from 'es-toolkit'
 import { VOID_HTML_TAGS } from '../../config'
 import type { IBlockState } from '../../types'
+import { withoutBlankEnd } from '../dialect/sourceText'
 import { isBlank, isList, markOf } from '../siblings'
-import { trim, trimEnd } from '../trim'
+import { trim } from '../trim'
 
 /** Empty paragraphs are no more than empty lines. */
 export function saysSame(one: readonly IBlockState[], other: readonly IBlockState[]): boolean {
@@ -83,7 +84,7 @@ function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string
   // The file cannot tell a bar from an escaped one, and nobody sees a difference.
   if (name === 'table.cell') return trim(text.replaceAll('\\|', '|'))
   // Only code that nothing closes is told from the empty lines behind it by where the document ends.
-  return name === 'code-block' || name === 'diagram' ? trimEnd(text, '\n') : trim(text)
+  return name === 'code-block' || name === 'diagram' ? withoutBlankEnd(text) : trim(text)
 }
 
 function meaningOf(state: IBlockState): unknown {
