@@ -322,7 +322,6 @@ export class JSONState {
     this.flush()
     const prevState = this.state
     if (!isEmptyOperation(operation)) this.#become(applyOperation(prevState, operation))
-    debug.log(operation)
     this.#announce(operation, source, prevState)
   }
 

@@ -1,13 +1,5 @@
-interface ILogger {
-  error(...details: unknown[]): void
-  warn(...details: unknown[]): void
-  log(...details: unknown[]): void
-  info(...details: unknown[]): void
-}
-
-const silent = () => {}
-
-/** The engine runs inside other people's pages and writes nothing to their console. */
-export function namespace(_prefix: string): ILogger {
-  return { error: silent, warn: silent, log: silent, info: silent }
-}
+/** Faults that the engine gets over by itself. Nobody would hear of them but for the console of the page. */
+export const namespace = (prefix: string) => ({
+  error: (...details: unknown[]) => console.error(prefix, ...details),
+  warn: (...details: unknown[]) => console.warn(prefix, ...details),
+})

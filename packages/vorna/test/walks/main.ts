@@ -39,6 +39,10 @@ window.requestAnimationFrame = (callback) => {
 window.cancelAnimationFrame = (frame) => void waiting.delete(frame)
 const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()))
 
+/** The engine has got over them, as if nothing had happened. */
+const faults: string[] = []
+console.error = (...details) => faults.push(details.join(' '))
+
 window.walks = {
   async walk(markdown, seed, steps, isField) {
     const host = document.createElement('div')
@@ -59,10 +63,11 @@ window.walks = {
     try {
       if (isField) return (await compareWithField(vorna, seed, steps, { press, click })).join('\n')
       await walk(vorna, seed, steps, press)
-      return ''
+      return faults.join('\n')
     } catch (error) {
       return error instanceof Error ? `${error.message}\n${error.name === 'Error' ? '' : error.stack}` : `${error}`
     } finally {
+      faults.length = 0
       vorna.destroy()
     }
   },

@@ -2,15 +2,12 @@ import { renderDiagram } from '../../diagram/render'
 import { reserveRoom, returnRoom } from '../../diagram/roomToDraw'
 import { whenNear } from '../../diagram/whenNear'
 import type { IDiagramState } from '../../types'
-import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import { createDomNode } from '../base/treeNode'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { SourcePreview } from '../extra/sourcePreview'
 import { loadBlock } from '../registry'
-
-const debug = namespace('diagramPreview:')
 
 export class DiagramBlock extends SourceFigure<IDiagramState> {
   static override blockName = 'diagram'
@@ -102,7 +99,6 @@ export class DiagramPreview extends SourcePreview {
       await renderDiagram({ type, code, target, mermaidTheme, vegaTheme, plantumlServer, sequenceTheme, fontFamily })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
-      debug.error(message)
       if (code === this.#code) this.#showError(message)
     }
     await returnRoom(target, code)
