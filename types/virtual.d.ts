@@ -17,22 +17,7 @@ declare module 'virtual:themes' {
   export const lightLegible: string
 }
 
-/** Optional: compiled where the application is installed. */
-declare module 'ced' {
-  /** The name of the encoding that the bytes are most likely written in. */
-  export default function detect(bytes: Buffer): string
-}
-
-/** Optional: compiled where the application is installed. */
-declare module 'native-keymap' {
-  interface KeyCharacters {
-    value?: string
-    withShift?: string
-    withAltGr?: string
-    withShiftAltGr?: string
-  }
-  /** Both are empty where no layout can be read. */
-  export function getKeyMap(): Record<string, KeyCharacters>
-  export function getCurrentKeyboardLayout(): Record<string, unknown> | null
-  export function onDidChangeKeyboardLayout(callback: () => void): void
+/** The same module a second time, for those who load it late: the text needs only its names, and at once. */
+declare module 'gemoji?catalogue' {
+  export * from 'gemoji'
 }
