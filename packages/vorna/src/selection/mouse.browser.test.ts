@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { mount, nextFrame, type TestEditor, unmountAll } from '../../test/support/editor'
 import { click, type IPoint, mouse, pointOf } from '../../test/support/mouse'
@@ -252,6 +252,20 @@ it('a click or Home before the words of a heading leaves its marker alone', asyn
   expect(editor.marked()).toBe('one\n\n## z|xtwoy')
   await editor.press('{Home}{Home}{Backspace}')
   expect(editor.marked()).toBe('one\n\n|zxtwoy')
+})
+
+it('a letter typed at once after a click in the margin of a heading stands before its words', async () => {
+  const editor = mount('one|\n\n## two')
+  const held: FrameRequestCallback[] = []
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockImplementation((act) => held.push(act))
+  const clicked = new Promise((resolve) => document.addEventListener('click', resolve, { once: true }))
+  void click(pointOf(content(editor, 1), -4, 8))
+  await clicked
+  await userEvent.keyboard('x')
+  frames.mockRestore()
+  for (const act of held) act(0)
+  await nextFrame()
+  expect(editor.marked()).toBe('one\n\n## x|two')
 })
 
 it('what is selected by keys, and given up with a click, is told like everything else', async () => {

@@ -19,6 +19,8 @@ export class MouseSelection {
   #pressed: ITextPlace | null = null
   #press = { x: 0, y: 0, scrollTop: 0 }
   #released: ITextPlace | null = null
+  /** What is still to be done for a click. */
+  #settle: (() => void) | null = null
 
   constructor(
     private readonly vorna: Vorna,
@@ -26,6 +28,8 @@ export class MouseSelection {
   ) {
     const { eventCenter, domNode } = vorna
     eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => this.#begin(event))
+    // A key that comes at once means the place that was clicked.
+    eventCenter.attachDOMEvent(domNode, 'keydown', () => this.#settle?.())
     // What is typed may move the caret before the click is done with; an emoji panel sends no key.
     for (const type of ['keydown', 'beforeinput'] as const)
       eventCenter.attachDOMEvent(domNode, type, () => {
@@ -37,6 +41,17 @@ export class MouseSelection {
     })
     eventCenter.attachDOMEvent(domNode, 'mouseup', (event) => this.#end(event))
     eventCenter.attachDOMEvent(domNode, 'mouseleave', (event) => this.#end(event))
+  }
+
+  /** The page moves the caret only after the click. */
+  afterClick(act: () => void) {
+    const settle = () => {
+      if (this.#settle !== settle) return
+      this.#settle = null
+      act()
+    }
+    this.#settle = settle
+    requestAnimationFrame(settle)
   }
 
   /** Both ends of what the page has selected, at places that are seen. */

@@ -443,8 +443,7 @@ export abstract class Format extends Content {
     const footnote = event.target.closest(`.${CLASS_NAMES.VN_INLINE_FOOTNOTE_IDENTIFIER}`)
     if (footnote) offerFootnote(this, footnote)
 
-    // The page moves the caret only after the click.
-    requestAnimationFrame(() => {
+    this.selection.mouse.afterClick(() => {
       const { anchorBlock } = this.selection
       if (event.shiftKey && anchorBlock && anchorBlock !== this) return
       const live = this.getCursor()
