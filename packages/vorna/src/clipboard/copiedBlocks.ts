@@ -46,7 +46,7 @@ export function rememberCopy(text: string, { blocks, isWords, seen }: Omit<Remem
   last = { text, blocks, isWords, seen }
 }
 
-const LINE_MARKER = /^( {0,3})(?:(?=[-+#]+(?:\s|$)|>)|(\d{1,9})(?=[.)](?:\s|$)))/
+const LINE_MARKER = /^( {0,3})(?:(?=(?:[-+*#]+|\[[ xX]\])(?:\s|$)|>)|(\d{1,9})(?=[.)](?:\s|$)))/
 
 /** What was copied out of a line, as characters: a dash or a number in it begins no list. */
 export function recallWords(text: string, isAtStart: boolean): string | null {

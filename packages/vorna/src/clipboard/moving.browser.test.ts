@@ -34,6 +34,15 @@ test.each([
   expect(editor.markdown).toBe(before)
 })
 
+test.each(['- b', '* b', '1. b', '# b', '> b', '[x] b'])('%s, copied out of a line, is text', async (words) => {
+  const editor = mount(`a ‸${words}‸\n\n- c`, { caret: '‸' })
+  const data = copy(editor)
+  editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(0, 0, true)
+  await paste(editor, data)
+  await editor.press('x')
+  expect(editor.marked()).toBe(`a ${words}\n\n- ${words.replace(/(?=[^\d])/, '\\')}x‸c`)
+})
+
 test.each([
   ['copy', 'a[^1]\n\n[^1]: b\n\nca[^1-2]\n\n[^1-2]: b'],
   ['cut', 'ca[^1]\n\n[^1]: b'],
