@@ -588,6 +588,12 @@ test('dollars below a quote stay out of it when a formula comes below them', () 
   expect(layout.text).toBe('> a\n\n\\$$\n\n$$\nx\n$$\n')
 })
 
+test('a break that comes first in an item leaves the list as wide as it was', () => {
+  const edited = '-   a\n-   ___\n\n    b\n'
+  const typed: IBlockState[] = JSON.parse(JSON.stringify(states(edited)).replace('___', '---'))
+  expect(given('-   a\n-   b\n').after(typed).text).toBe(edited)
+})
+
 test('HTML that is just being typed leaves all around it as it was', () => {
   const edited = [...states('one\n\n| xa |\n| - |\n'), { name: 'html-block', text: 'y<p>two</p>' } as const]
   const layout = given('one\n\n| a |\n| - |\n\n<p>two</p>\n').after(edited)

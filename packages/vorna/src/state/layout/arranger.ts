@@ -293,11 +293,15 @@ export class Arranger {
   #unmistakable(state: IBlockState, read: Reading): readonly ILine[] {
     if (state.name === 'code-block')
       return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
-    if (state.name === 'thematic-break') return linesOf(trimStart(state.text))
+    const isRead = (text: string, meant = state) => saysSame(read([{ state, lines: linesOf(text) }]), [meant])
+    if (state.name === 'thematic-break') {
+      const text = trimStart(state.text)
+      // Behind an item's marker the same signs would be one break with it.
+      return linesOf(isRead(text) ? text : '___')
+    }
     if (!isLines(state)) return writtenLines(state, this.dialect)
     const text = textOf(writtenLines({ ...state, text: trimStart(state.text) }, this.dialect))
-    const isText = (text: string) =>
-      state.name !== 'paragraph' || saysSame(read([{ state, lines: linesOf(text) }]), [{ ...state, text }])
+    const isText = (text: string) => state.name !== 'paragraph' || isRead(text, { ...state, text })
     return linesOf(plainText(text, (text) => !/^ {0,3}\$/m.test(text) && isText(text)))
   }
 }
