@@ -4,6 +4,7 @@
  */
 import diff from 'fast-diff'
 import { isSameBlock, saysSame } from '../../src/state/layout/sameBlocks'
+import { isBlank } from '../../src/state/siblings'
 import type { IBlockState } from '../../src/types'
 import { moveBlock } from '../../src/ui/blockDrag'
 import { sameEnds } from '../../src/utils/ranges'
@@ -74,6 +75,7 @@ function infoOf(state: IBlockState): string {
  */
 const textsIn = (states: readonly IBlockState[], hasItems = false, around = ''): string[] =>
   states.flatMap((state) => {
+    if (isBlank(state)) return []
     const item = hasItems && state.name.endsWith('list-item') ? textsIn([state])[0] : ''
     const place = `${around} ${state.name}${item}`
     if ('text' in state) return `${place}\n${infoOf(state)}\n${state.text}`
