@@ -10,6 +10,7 @@ import type { Content } from './base/content'
 import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { getBlock } from './base/treeNode'
+import { SourceFigure } from './extra/sourceFigure'
 import { createBlock, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
@@ -215,9 +216,13 @@ export class ScrollPage extends Parent<Parent> {
   #markActive() {
     this.#focusFrame = null
     const active = this.#focused?.getAncestors() ?? []
-    for (const block of this.#activeBlocks) if (!active.includes(block)) block.active = false
+    const left = this.#activeBlocks.filter((block) => !active.includes(block))
+    // A source that gives way to its preview far above would take along all that follows it.
+    const place = left.some((block) => block instanceof SourceFigure) ? this.reading.inSight() : null
+    for (const block of left) block.active = false
     for (const block of active) if (!block.active) block.active = true
     this.#activeBlocks = active
+    this.reading.restore(place)
   }
 
   /** The browser composes elsewhere when the text at the caret, as the source of a formula, cannot be seen yet. */

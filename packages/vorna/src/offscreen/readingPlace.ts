@@ -202,6 +202,9 @@ function placeOf(node: Parent | Content, offset = 0): IBlockPlace {
 const recordOf = ({ node, offset, top }: IBlockPlace): IReadingPlace => ({ path: [...node.path], offset, top })
 
 function topOf({ node, offset }: Pick<IPlace, 'node' | 'offset'>): number {
-  const letter = node.isContent() ? topOfLetter({ text: node.domNode, offset }) : null
-  return letter ?? node.domNode.getBoundingClientRect().top
+  // A source without a width has a preview in its stead.
+  const isHidden = node.isContent() && node.domNode.getBoundingClientRect().width === 0
+  const seen = (isHidden && node.getAnchor()) || node
+  const letter = seen.isContent() ? topOfLetter({ text: seen.domNode, offset }) : null
+  return letter ?? seen.domNode.getBoundingClientRect().top
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { mount, unmountAll } from '../../../test/support/editor'
+import { mount, nextFrame, unmountAll } from '../../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -67,6 +67,34 @@ test('a formula that is opened moves nothing below it, and is tinted within sele
   await expect.poll(() => find('.vn-math-render').className).toContain('vn-selected')
   await userEvent.keyboard('{ArrowRight}')
   await expect.poll(() => find('.vn-math-render').className).not.toContain('vn-selected')
+})
+
+test('HTML higher than the window moves nothing that is read, whether it is opened, left or shown as text', async () => {
+  const rows = '<tr><td>\ncell</td></tr>\n'.repeat(100)
+  const { vorna } = mount(`<table>\n${rows}</table>\n\n${'below\n\n'.repeat(200)}`)
+  const { domNode } = vorna
+  const table = domNode.querySelector('.vn-html-block')!
+  const topOf = (element: Element) => element.getBoundingClientRect().top - domNode.getBoundingClientRect().top
+  domNode.scrollTop = 800
+  await nextFrame()
+  const place = topOf(table)
+  vorna.showLineInSight(vorna.getLineInSight()!)
+  await nextFrame()
+  expect(topOf(table)).toBeCloseTo(place, 0)
+
+  await userEvent.click(domNode, { position: { x: 100, y: 200 } })
+  expect(table.className).toContain('vn-active')
+  expect(Math.abs(topOf(table))).toBeLessThan(30)
+
+  domNode.scrollTop = table.clientHeight + 1000
+  await nextFrame()
+  await userEvent.click(domNode, { position: { x: 100, y: 200 } })
+  const read = vorna.getSelection()!.focus.block
+  expect(read.text).toBe('below')
+  await expect.poll(() => table.className).not.toContain('vn-active')
+  await nextFrame()
+  expect(topOf(read.domNode)).toBeGreaterThan(150)
+  expect(topOf(read.domNode)).toBeLessThan(250)
 })
 
 test('nothing of a document lies over the window, or takes minutes to be drawn', () => {

@@ -1,3 +1,4 @@
+import { revealCaret } from '../../selection/revealCaret'
 import { SelectionType } from '../../types'
 import { TreeNode } from '../base/treeNode'
 
@@ -47,6 +48,9 @@ export abstract class SourcePreview extends TreeNode {
     // A selected image or cell would keep the keys: it ends with a click that it hears of.
     this.vorna.editor.selection.activate(SelectionType.TEXT)
     this.parent?.lastContentInDescendant()?.setCursor(0, 0)
+    // Of a high preview it may begin far above.
+    this.scrollPage?.showFocused()
+    revealCaret(this.vorna.domNode)
     // The second press of a double click may meet the source already, anywhere in it.
     const keepCaret = (press: MouseEvent) => press.detail > 1 && press.preventDefault()
     document.addEventListener('mousedown', keepCaret, { once: true, capture: true })
