@@ -150,10 +150,11 @@ export class ReadingPlace {
     return place && recordOf(place)
   }
 
-  /** Of what has to stay in its place while the document is shown in another form. */
-  readInSight(): IReadingPlace | null {
-    const place = this.inSight()
-    return place && recordOf(place)
+  /** Of the letter that has to stay in its place while the document is shown as text, which knows no blocks. */
+  readLine(): IReadingPlace | null {
+    const { node, offset } = this.inSight() ?? {}
+    const text = node?.isParent() ? node.firstContentInDescendant() : node
+    return text ? recordOf(placeOf(text, offset)) : null
   }
 
   show({ path, offset, top }: IReadingPlace, node = this.page.queryBlock([...path])) {

@@ -60,16 +60,11 @@ function placesOf(vorna: Vorna, places: readonly ILineColumn[]): (number | null)
   })
 }
 
-const textIn = (node: TreeNode | null | undefined): Content | null =>
-  node?.isContent() ? node : node?.isParent() ? node.firstContentInDescendant() : null
-
 /** The line that the reader keeps in sight when the document is shown as text: the caret's, or the first in the window. */
 export function getLineInSight(vorna: Vorna): ILineInSight | null {
   vorna.flush()
-  const { scrollPage } = vorna.editor
-  const line = scrollPage?.reading.readInSight()
-  const text = line && textIn(scrollPage?.queryBlock([...line.path]))
-  const place = text && findInText(vorna, { path: text.path, offset: line.offset })
+  const line = vorna.editor.scrollPage?.reading.readLine()
+  const place = line && findInText(vorna, line)
   return place ? { ...place, top: line.top } : null
 }
 
@@ -111,7 +106,7 @@ function findInTree({ editor }: Vorna, place: number): IFoundCaret | null {
     // Front matter ends with a whole line.
     const hit = placeWhenRead(jsonState, `${source}\n`, at)
     const node = hit && nodeAt(scrollPage, [index, ...hit.path.slice(1)])
-    const block = textIn(node)
+    const block = node?.isParent() ? node.firstContentInDescendant() : node?.isContent() ? node : null
     if (!hit || !block) continue
     const caret = { block, offset: node?.isContent() ? Math.min(hit.offset, block.text.length) : 0 }
     // A marker in what makes a block of the line would have made it another one.
