@@ -328,22 +328,3 @@ export interface ViewLayout {
   rightColumn?: RightColumn
 }
 export type ViewMode = 'sourceCode' | 'typewriter' | 'focus'
-
-/** One open tab. The template and its constructors stand in the pages' `store/tabs`. */
-export interface IFileState extends Omit<BufferedTabState, 'toDisk'> {
-  searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
-  notifications: TabNotification[]
-}
-export interface TabNotification {
-  msg: string
-  showConfirm: boolean
-  style: 'info' | 'warn' | 'crit'
-  exclusiveType: string
-  action: (confirmed: boolean) => void
-  /** What "OK" does, in its place. */
-  confirmText?: string
-  /** One more answer. */
-  alternative?: { text: string; action: () => void }
-  /** Closed without an answer. It comes back when the tab is to be saved. */
-  isHidden?: boolean
-}

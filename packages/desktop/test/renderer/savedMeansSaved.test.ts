@@ -1,8 +1,8 @@
 /** Whatever a writer does, no tab says "saved" when it is not, and no text is lost. */
 import './fakeBridge'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { IFileState } from '../../src/common/records'
 import { bus } from '../../src/renderer/src/bus'
+import type { IFileState } from '../../src/renderer/src/documents/openDocument'
 import { main } from './fakeBridge'
 import { SourceView } from './fakeViews'
 import { openWindow, type TestWindow } from './window'

@@ -1,4 +1,4 @@
-import type { IFileState } from '../../../common/records'
+import type { IFileState } from '../documents/openDocument'
 import { t } from '../i18n'
 
 /** What a screen reader calls a tab: others see by a dot that it is unsaved. */

@@ -6,7 +6,26 @@
 import type { EditorState } from '@codemirror/state'
 import type { IHistorySnapshot, IPlainStart, IPublicCursorInput, IReadingPlace, ITextSteps } from 'vorna'
 import { computed, shallowReactive } from 'vue'
-import type { IFileState, SaveOptions, TabCursor } from '../../../common/records'
+import type { BufferedTabState, SaveOptions, TabCursor } from '../../../common/records'
+
+/** What a new tab is made of. The template stands in `store/tabs`. */
+export interface IFileState extends Omit<BufferedTabState, 'toDisk'> {
+  searchMatches: { index: number; matches: Array<{ start: number; end: number; match: string }>; value: string }
+  notifications: TabNotification[]
+}
+export interface TabNotification {
+  msg: string
+  showConfirm: boolean
+  style: 'info' | 'warn' | 'crit'
+  exclusiveType: string
+  action: (confirmed: boolean) => void
+  /** What "OK" does, in its place. */
+  confirmText?: string
+  /** One more answer. */
+  alternative?: { text: string; action: () => void }
+  /** Closed without an answer. It comes back when the tab is to be saved. */
+  isHidden?: boolean
+}
 
 /**
  * A text that was sent to be written. That takes time, and its dialog may be cancelled without an answer; meanwhile

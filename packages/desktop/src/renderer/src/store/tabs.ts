@@ -1,14 +1,8 @@
 /** The template of an open document's record, and the constructors of new ones. */
 
 import { pickBy } from 'es-toolkit'
-import {
-  FILE_CHANGED,
-  type IFileState,
-  type LineEnding,
-  type SaveOptions,
-  type TabNotification,
-} from '../../../common/records'
-import { createOpenDocument, type OpenDocument } from '../documents/openDocument'
+import { FILE_CHANGED, type LineEnding, type SaveOptions } from '../../../common/records'
+import { createOpenDocument, type IFileState, type OpenDocument, type TabNotification } from '../documents/openDocument'
 import { countText } from '../documents/wordCounter'
 import { getUniqueId } from '../util/uniqueId'
 

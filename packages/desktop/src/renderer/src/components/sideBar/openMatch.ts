@@ -1,7 +1,8 @@
 /** From a place that was found on the disk to the same words in the document. */
 import type { IIndexCursor, ILineColumn } from 'vorna'
-import type { IFileState, SearchMatch } from '../../../../common/records'
+import type { SearchMatch } from '../../../../common/records'
 import { bus } from '../../bus'
+import type { IFileState } from '../../documents/openDocument'
 import { fileUtils, ipc } from '../../services/bridge'
 import type { useEditorStore } from '../../store/editor'
 import { usePreferencesStore } from '../../store/preferences'

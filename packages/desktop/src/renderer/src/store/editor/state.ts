@@ -1,9 +1,8 @@
 /** The open documents of a window. */
 import type { ITocEntry } from 'vorna'
 import { shallowRef, watch } from 'vue'
-import type { TabNotification } from '../../../../common/records'
 import { bus } from '../../bus'
-import type { OpenDocument } from '../../documents/openDocument'
+import type { OpenDocument, TabNotification } from '../../documents/openDocument'
 import { t } from '../../i18n'
 import { fileUtils, ipc, path } from '../../services/bridge'
 import { windowId } from '../../services/environment'
