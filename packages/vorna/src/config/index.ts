@@ -126,7 +126,7 @@ export const LINK_SCHEMES = ['ftp', 'ftps', 'http', 'https', 'mailto', 'tel', 'c
 export const EXPORT_PROFILE: SanitizerProfile = {
   ...PREVIEW_PROFILE,
   ADD_ATTR: ['data-align'],
-  ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${LINK_SCHEMES.join('|')}):|[^a-z]|[a-z+.-]+(?:[^a-z+.\\-:]|$))`, 'i'),
+  ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${LINK_SCHEMES.join('|')}):|[^a-z]|[a-z\\d+.-]+(?:[^a-z\\d+.\\-:]|$))`, 'i'),
 }
 
 /** `blankReplacement` is the converter's own business. */

@@ -73,10 +73,15 @@ test('a wide drawing fits the page, and a message about a picture keeps its word
 
 test('lets nothing run, and keeps what places a picture', async () => {
   const body = await render(
-    '<img src="x" onerror="window.ran = 1" data-align="center" data-b="c">\n\n[a](javascript:1) [b](file:///c)\n\n<script>window.ran = 1</script>',
+    '<img src="x" onerror="window.ran = 1" data-align="center" data-b="c">\n\n[a](javascript:1) [b](file:///c) [c](x2:d) [d](e2.md)\n\n<script>window.ran = 1</script>',
   )
   expect(body.querySelector('img')?.outerHTML).toBe('<img src="x" data-align="center">')
-  expect([...body.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([null, 'file:///c'])
+  expect([...body.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([
+    null,
+    'file:///c',
+    null,
+    'e2.md',
+  ])
   expect(Reflect.has(window, 'ran')).toBe(false)
 })
 
