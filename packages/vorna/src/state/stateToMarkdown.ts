@@ -183,7 +183,7 @@ export class ExportMarkdown {
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?:[ \t]*\n| {4}| {0,3}\t)/.test(state.text)
-        const text = isIndented ? trimStart(state.text) : state.text
+        const text = withoutLastBreak(isIndented ? trimStart(state.text) : state.text)
         return isUnread(state) ? text : plainText(text, (some) => this.#isRead({ ...state, text: some }, some, indent))
       }
       case 'thematic-break':
@@ -192,7 +192,7 @@ export class ExportMarkdown {
         return atxHeading(state.text, state.meta.level)
       case 'setext-heading': {
         // Without a text the underline would be a break.
-        const words = trim(state.text)
+        const words = trim(withoutLastBreak(state.text))
         const underline = trim(state.meta.underline)
         const isRead = (text: string) => this.#isRead({ ...state, text }, `${text}\n${underline}`, indent)
         return words ? `${plainText(words, isRead)}\n${underline}` : atxHeading('', state.meta.level)
@@ -281,6 +281,9 @@ function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockSta
   const start = children.findIndex((child) => !isBlank(child))
   return start > 0 ? children.slice(start) : children
 }
+
+/** Behind the last words of a text, the backslash of a line break would be one. */
+const withoutLastBreak = (text: string) => text.replace(/(?<!\\)((?:\\\\)*)\\(?=\n[ \t\n]*$)/, '$1')
 
 /** The marker, one space, the text; "#" alone keeps its space. Without its marker a text is still a heading's. */
 function atxHeading(text: string, level: number): string {

@@ -183,7 +183,8 @@ export class Reading {
     const opened = this.openedBy(token)
     if (opened.length === 0) {
       const isCut = source.length < token.raw.length
-      return [{ source, seen: source, formats, ...(!isCut && isWhole(token) && { whole: token.type }) }]
+      const seen = token.type === 'hard_line_break' && !isCut ? token.lineBreak : source
+      return [{ source, seen, formats, ...(!isCut && isWhole(token) && { whole: token.type }) }]
     }
     return opened.flatMap(({ format, inner, children }) => {
       const part = { start: Math.max(start, inner.start), end: Math.min(end, inner.end) }

@@ -64,6 +64,9 @@ test.each([
   ['|', 'link', '[](|)'],
   ['[a b|c](d "e")', 'link', 'a b|c'],
   ['a |word| b', 'mark', 'a <mark>|word|</mark> b'],
+  // The backslash of a line break is no word.
+  ['|*a*\\\n*b*\\\n|', 'em', '|a\\\nb|\\\n'],
+  ['|a\\\nb|', 'inline_code', '`|a\nb|`'],
   // A format inside a link goes too, and the escape at its end stays.
   // Stars would mean nothing there.
   ['file|(s)|', 'strong', 'file<strong>|(s)|</strong>'],
