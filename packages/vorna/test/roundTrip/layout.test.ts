@@ -100,6 +100,11 @@ test.each([
   ['a paragraph above a heading that touches the text', 'a\n## B\n', 'a\n\nnew\n## B\n'],
   ['a paragraph between two that touch', '# A\nb\n', '# A\n\nnew\n\nb\n'],
   ['a paragraph behind code without an end', '# A\n```\nb\n', '# A\n```\nb\n```\n\nnew\n'],
+  [
+    'a paragraph behind quoted code without an end',
+    '> a\n\n>  ~~~~ js \n> b\n\nc\n',
+    '> a\n\n>  ~~~~ js \n> b\n>  ~~~~\n>\n> new\n\nc\n',
+  ],
   ['a paragraph under front matter', '---\na: b\n---\nc\n', '---\na: b\n---\n\nnew\n\nc\n'],
   ['a paragraph in an item above a heading', '*   a\n\n# B\n', '*   a\n\n    new\n\n# B\n'],
   ['a paragraph in an item of tabs', '- a\n\t- b\n\t- c\n- d\n', '- a\n\t- b\n\n\t  new\n\t- c\n- d\n'],

@@ -277,16 +277,24 @@ export class Arranger {
     // What says something else by itself is nothing to come back to.
     const isOwn = saysSame(read([former]), [part.state])
     const own = isOwn ? former : undefined
+    const other = this.#closed(part) ?? anew
     const gap = part.gap?.length ? part.gap : BLANK
     const written = { lines: this.#unmistakable(part.state, read), inside: undefined, own }
     return [
       part,
       { ...part, gap, own },
-      { ...part, ...anew, own },
-      { ...part, ...anew, gap, own },
+      { ...part, ...other, own },
+      { ...part, ...other, gap, own },
       { ...part, ...written },
       { ...part, ...written, gap },
     ]
+  }
+
+  /** Code that nothing closes, with its author's fence below it. */
+  #closed({ state, lines }: IPart): Lines | undefined {
+    const [fence] = (!isLines(state) && /^ *(?:`{3,}|~{3,})/.exec(lines[0]!.text)) || []
+    const missing = fence && writtenLines(state, this.dialect).slice(lines.length, -1)
+    return missing ? { lines: [...lines, ...missing, { text: fence }] } : undefined
   }
 
   /** Dollars begin a formula wherever others follow, and an indent can make a block a part of the list above. */
