@@ -127,6 +127,7 @@ test.each([
   ['a paragraph comes above a quote without blanks', '>a\nb\n', 'new\n\n>a\nb\n'],
   ['an item with a number of its own is indented', '1. a\n3. b\n7. c\n', '1. a\n3. b\n   1. c\n'],
   ['text in a wide item is quoted', '-   a\n\n    b\n\n-   c\n', '-   a\n\n    > b\n\n-   c\n'],
+  ['an item goes from among some with the same number', '1. a\n2. b\n1. c\n1. d\n', '1. a\n2. b\n1. d\n'],
   ['the first item becomes text', '1. a\n2. b\n\n   c\n', 'a\n\n1. b\n\n   c\n'],
   ['two paragraphs of an item are joined', '* a\n* b\n\n  c\n\n* d\n', '* a\n* bc\n\n* d\n'],
   ['a quoted heading becomes text', '> # A\n> b\n> # C\n> d\n', '> A\n>\n> b\n> # C\n> d\n'],

@@ -328,7 +328,9 @@ function movedNumber(marker: string, before: string, own = ''): string {
     number,
   ]
   const moved = there + number - old
-  return moved >= 0 ? `${moved}${marker.at(-1)}` : marker
+  if (Number.isNaN(moved)) return marker
+  // Where several have the same number, none of them goes below the first.
+  return `${moved < Math.min(1, number) ? there : moved}${marker.at(-1)}`
 }
 
 /** Behind a marker spaces would move all that belongs to the item. */
