@@ -4,7 +4,7 @@
  */
 import diff from 'fast-diff'
 import { isSameBlock, saysSame } from '../../src/state/layout/sameBlocks'
-import { isBlank } from '../../src/state/siblings'
+import { isBlank, isList, markOf } from '../../src/state/siblings'
 import type { IBlockState } from '../../src/types'
 import { moveBlock } from '../../src/ui/blockDrag'
 import { sameEnds } from '../../src/utils/ranges'
@@ -77,7 +77,7 @@ const textsIn = (states: readonly IBlockState[], hasItems = false, around = ''):
   states.flatMap((state) => {
     if (isBlank(state)) return []
     const item = hasItems && state.name.endsWith('list-item') ? textsIn([state])[0] : ''
-    const place = `${around} ${state.name}${item}`
+    const place = `${around} ${state.name}${isList(state) ? markOf(state) : item}`
     if ('text' in state) return `${place}\n${infoOf(state)}\n${state.text}`
     return state.name === 'table'
       ? textsIn(state.children.flatMap((row) => row.children)).join('\n')
