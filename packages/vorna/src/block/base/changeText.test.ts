@@ -67,6 +67,8 @@ test('what is left of an address keeps neither of its brackets', () => {
   const text = 'see <https://a.bc/d> there'
   expect(changeText({ text, read }, { start: 2, end: 13 }).text).toBe('sea.bc/d there')
   expect(changeText({ text, read }, { start: 17, end: 24 }).text).toBe('see https://a.bcre')
+  expect(changeText({ text, read }, { start: 5, end: 10 }).text).toBe('see ://a.bc/d there')
+  expect(changeText({ text, read }, { start: 5, end: 19 }).text).toBe('see  there')
 })
 
 test('a word that comes between one like it and a picture goes on with the first', () => {

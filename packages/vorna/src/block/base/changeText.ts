@@ -32,11 +32,13 @@ export interface IChangeOptions {
   text?: string
 }
 
-/** The address in "<" and ">" that a range cuts in two: neither bracket makes sense alone. */
+/** The address in "<" and ">" that loses one of its ends: neither bracket makes sense alone. */
 const cutAddress = (tokens: readonly IInlineToken[], { start, end }: IRange): IInlineToken | undefined =>
-  tokensAround(tokens, start, end).find(
-    ({ type, range }) => type === 'auto_link' && isInside(start, range) !== isInside(end, range) && start < end,
-  )
+  tokensAround(tokens, start, end).find(({ type, range }) => {
+    const isAll = start <= range.start && range.end <= end
+    const isEnd = start <= range.start + 1 || range.end - 1 <= end
+    return type === 'auto_link' && isEnd && !isAll && start < end && start < range.end && range.start < end
+  })
 
 /** Whether the page would leave a part of a format behind, or a picture with all that stands before it. */
 export function cutsFormat({ text, read }: IReadText, { start, end }: IRange): boolean {

@@ -19,6 +19,7 @@ function toggle(marked: string, type: string): string {
 test.each([
   ['a |word| b', 'strong', 'a **|word|** b'],
   ['a |word |b', 'em', 'a *|word|* b'],
+  ['a~|b|', 'del', 'a~<del>|b|</del>'],
   ['a | b', 'strong', 'a **|** b'],
   ['a **b|c** d', 'strong', 'a b|c d'],
   ['**bold**|', 'strong', 'bold|'],

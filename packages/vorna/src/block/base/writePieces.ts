@@ -163,6 +163,7 @@ export function isFlanking(text: string, { start, end, isClosing }: Omit<IWritte
   let [from, to] = [start, end]
   while (text.charAt(from - 1) === sign) from--
   while (text.charAt(to) === sign) to++
+  if (sign === '~' && to - from > 2) return false
   const before = lastCodePointChar(text.slice(0, from)) || ' '
   const after = String.fromCodePoint(text.codePointAt(to) ?? 32)
   const [inner, outer] = isClosing ? [before, after] : [after, before]
