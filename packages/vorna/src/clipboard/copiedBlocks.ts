@@ -49,13 +49,12 @@ export function rememberCopy(text: string, { blocks, isWords, seen }: Omit<Remem
 const LINE_MARKER = /^( {0,3})(?:(?=(?:[-+*#]+|\[[ xX]\])(?:\s|$)|>)|(\d{1,9})(?=[.)](?:\s|$)))/
 
 /** What was copied out of a line, as characters: a dash or a number in it begins no list. */
-export function recallWords(text: string, isAtStart: boolean): string | null {
-  if (!isOwnCopy(text) || !last?.isWords) return null
-  return isAtStart ? text.replace(LINE_MARKER, '$1$2\\') : text
-}
+export const asWords = (text: string, isAtStart: boolean): string =>
+  isAtStart ? text.replace(LINE_MARKER, '$1$2\\') : text
 
 /** False when something else has been copied since. */
 export const isOwnCopy = (text: string) => last?.text === text
+export const isOwnWords = (text: string): boolean => isOwnCopy(text) && last?.isWords === true
 /** For a place where no formats are: signs of the text, and none of its syntax. */
 export const recallSeen = (text: string): string => (isOwnCopy(text) && last?.seen) || text
 export const recallBlocks = (text: string): ICopiedBlocks | null => (isOwnCopy(text) && last?.blocks) || null

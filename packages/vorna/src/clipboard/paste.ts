@@ -16,7 +16,8 @@ import { type IBlockState, PasteType, SelectionType } from '../types'
 import { escapeHTML } from '../utils'
 import type { IOrderedRange } from '../vorna'
 import type { Clipboard } from '.'
-import { type ICopiedBlocks, isOwnCopy, pasteBlocks, recallBlocks, recallSeen, recallWords } from './copiedBlocks'
+import { asWords, isOwnCopy, isOwnWords, pasteBlocks, recallBlocks, recallSeen } from './copiedBlocks'
+import type { IClipboardPayload } from './copy'
 import { getClipboardImageFile, getPathOf, insertImageSrc, replaceSelectedImage, resolveImageSrc } from './imagePaste'
 import { persistEmbeddedImages } from './imageUploads'
 import { mapPieces } from './pagePieces'
@@ -111,16 +112,13 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     }
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
-    const { anchorBlock, start, end } = context
     if (pasteIntoSource(context, isOwn ? recallSeen(text) : text)) return
-    const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
-    const isLine = !text.includes('\n') || anchorBlock.is('paragraph.content')
-    const words = isOwn && isFormat(anchorBlock) ? recallWords(text, isAtStart || !isLine) : null
-    if (words !== null && isLine) return anchorBlock.replace({ start, end }, words)
+    const isOwnLine = isOwn && isFormat(context.anchorBlock) && isOwnWords(text)
+    if (isOwnLine && pasteIntoLine(context, text)) return
     const blocks = isOwn ? recallBlocks(text) : null
     makeRoom(hub, context, () => blocks?.states ?? (type === 'code' ? [] : readMarkdown(hub.vorna, markdownOf())))
     if (!blocks || !pasteBlocks(context, blocks))
-      applyText(hub, context, { ...request, text: words ?? text, type, markdownOf })
+      applyText(hub, context, { ...request, text: asWords(text, isOwnLine), type, markdownOf })
   }
   place.edit(() => {
     dropBegunFormats(hub, markdownOf)
@@ -129,10 +127,21 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
 }
 
 /** What has just been taken from this document. */
-export function pasteOwnText(hub: Clipboard, text: string, blocks: ICopiedBlocks | undefined) {
+export function pasteOwnText(hub: Clipboard, text: string, { blocks, isWords = false, seen }: IClipboardPayload) {
   const context = takePlace(hub)
-  if (!context || (blocks && pasteBlocks(context, blocks))) return
-  applyText(hub, context, { text, pasteType: PasteType.NORMAL, type: 'text', markdownOf: () => text })
+  if (!context || pasteIntoSource(context, seen || text) || (blocks && pasteBlocks(context, blocks))) return
+  const isLine = isWords && isFormat(context.anchorBlock)
+  if (isLine && pasteIntoLine(context, text)) return
+  const words = asWords(text, isLine)
+  applyText(hub, context, { text: words, pasteType: PasteType.NORMAL, type: 'text', markdownOf: () => words })
+}
+
+/** False where it would have to be one line, and is not. */
+function pasteIntoLine({ anchorBlock, start, end }: IPasteContext, text: string): boolean {
+  if (text.includes('\n') && !anchorBlock.is('paragraph.content')) return false
+  const isAtStart = start === 0 || anchorBlock.text.charAt(start - 1) === '\n'
+  anchorBlock.replace({ start, end }, asWords(text, isAtStart))
+  return true
 }
 
 /** Only a table can be pasted over several cells. */

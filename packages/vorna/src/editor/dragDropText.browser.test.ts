@@ -31,12 +31,15 @@ function drag({ vorna }: TestEditor): DataTransfer {
 test.each([
   ['a ‸b ‸c d', 'd', 'a c b ‸d'],
   ['a ‸b ‸c d', 'a', 'b ‸a c d'],
+  ['a ‸- b ‸c d', 'd', 'a c - b ‸d'],
+  ['a ‸- b ‸c\n\nd', 'd', 'a c\n\n\\- b ‸d'],
   ['a **‸b‸** c d', 'd', 'a  c **b**‸d'],
   ['a ‸b‸ c\n\nd', 'd', 'a  c\n\nb‸d'],
   ['a‸b\n\nc‸d e', 'e', 'ad b\n\nc‸e'],
   ['x a‸b\n\nc‸d', 'a', 'x b\n\nc‸ad'],
   ['- ‸a\n- b‸\n- c\n\nd', 'd', '- c\n- a\n- b‸\n\nd'],
   ['‸## a\n\nb\n\n‸c\n\nd', 'd', 'c\n\n## a\n\nb\n\n‸d'],
+  ['a **‸b‸** c `xd`', 'd', 'a  c `xb‸d`'],
   ['a ‸b‸ c\n\n```\nd\n```', 'd', 'a  c\n\n```\nb‸d\n```'],
 ])('%j is moved before "%s"', (text, letter, expected) => {
   const editor = mount(text, { caret: '‸' })

@@ -70,7 +70,7 @@ function moveSelection(hub: Clipboard, place: ITextPlace, isCopy: boolean) {
   hub.vorna.editor.history.asOneStep(() => {
     const { block, offset } = isCopy ? place : cutBeside(hub, range, place)
     block.setCursor(offset, offset, true)
-    pasteOwnText(hub, text, blocks)
+    pasteOwnText(hub, text, payload)
   })
 }
 
