@@ -170,6 +170,14 @@ export function replaceByRow(block: Parent, blocks: readonly Parent[]) {
   for (const made of blocks) settle(made)
 }
 
+/** What a block is read as, once its writer has left it: nothing that he has done, and could undo. */
+export function replaceAside(block: Parent, states: readonly IBlockState[]) {
+  const { vorna } = block
+  vorna.flush()
+  const blocks = states.map((state) => createBlock(vorna, state))
+  vorna.editor.history.inNewestStep(() => replaceByRow(block, blocks))
+}
+
 export function canTurnInto(block: Parent, label: string): boolean {
   if (block.is('paragraph')) {
     if (!block.firstContentInDescendant()?.text.trim()) return label !== 'frontmatter'

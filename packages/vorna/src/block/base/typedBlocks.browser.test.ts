@@ -209,6 +209,25 @@ describe('typed text becomes the block that it spells', () => {
     ['#|a', '{Shift>}{Enter}{/Shift}', '# \n\n|a'],
   ])
 
+  test.each([
+    ['<div>a</div> **b**', 'html-block', '<div>a</div> **b**'],
+    ['<!-- a --> **b**', 'html-block', '<!-- a --> **b**'],
+    ['<div>a', 'paragraph', '\\<div>a'],
+    ['a{Shift>}{Enter}{/Shift}<div>b', 'paragraph', 'a\n\\<div>b'],
+    ['<b>a</b> **b**', 'paragraph', '<b>a</b> **b**'],
+    // It may go on below.
+    ['<!-- a', 'paragraph', '<!-- a'],
+  ])('%s is shown as it is read once its writer has left it', async (keys, name, text) => {
+    const editor = mount()
+    await editor.press(`${keys}{Enter}c`)
+    expect(editor.vorna.getState()).toMatchObject([{ name, text }, { text: 'c' }])
+    const { markdown } = editor
+    for (let count = 0; count < 20; count++) editor.vorna.undo()
+    expect(editor.markdown).toBe('\n')
+    for (let count = 0; count < 20; count++) editor.vorna.redo()
+    expect(editor.markdown).toBe(markdown)
+  })
+
   test('an item in the middle becomes a task, with all that it holds', async () => {
     const editor = mount('- a\n- |b\n  - c\n- d')
     await editor.press('[[x] ')

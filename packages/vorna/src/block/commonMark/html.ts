@@ -6,8 +6,8 @@ import { isElement, sanitize } from '../../utils'
 import { SourceContainer } from '../extra/sourceContainer'
 import { SourceFigure } from '../extra/sourceFigure'
 import { isSelected, SourcePreview } from '../extra/sourcePreview'
-import { createBlock, loadBlock } from '../registry'
-import { replaceByRow } from '../turnInto'
+import { loadBlock } from '../registry'
+import { replaceAside } from '../turnInto'
 
 export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
   static override blockName = 'html-block'
@@ -40,10 +40,7 @@ export class HTMLBlock extends SourceFigure<IHtmlBlockState> {
     if (this.active || !this.outMostBlock || source === this.#known || vorna.editor.history.canRedo) return
     this.#known = source
     const states = blocksInHtml(source, (markdown) => this.jsonState.markdownToState(markdown))
-    if (!states) return
-    vorna.flush()
-    const blocks = states.map((state) => createBlock(vorna, state))
-    vorna.editor.history.inNewestStep(() => replaceByRow(this, blocks))
+    if (states) replaceAside(this, states)
   }
 
   protected override build(state: IHtmlBlockState) {

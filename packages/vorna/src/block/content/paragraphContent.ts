@@ -1,3 +1,5 @@
+import { opensComment } from '../../state/comments'
+import { trim } from '../../state/trim'
 import { isKeyboardEvent } from '../../utils'
 import { joinNext, placeCursorIn, removeWithEmptyContainers, splitText, staysApart } from '../base/breakText'
 import { Format } from '../base/format'
@@ -5,6 +7,7 @@ import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { copyColumn, TAB_COLUMNS } from '../base/typedLine'
 import { createBlock } from '../registry'
+import { replaceAside } from '../turnInto'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
 import { breakOut, createItemLike, findTypedBreak, indentItem, liftItem, unindentItem } from './listItems'
@@ -14,9 +17,15 @@ import { openWrittenTable } from './writtenTable'
 /** Words would be lost in a formula or a drawing, and run into those of a cell. */
 const CLOSED = new Set(['math-block', 'diagram', 'html-block', 'frontmatter', 'table'])
 
+/** A comment alone in its line says the same in a text. */
+const TAG_AT_START = /^ {0,3}<(?!!--.*-->\s*$)[a-z/!?]/im
+
 /** The leaf in which most typing happens: Enter, Backspace and Tab also build quotes and lists around it. */
 export class ParagraphContent extends Format {
   static override blockName = 'paragraph.content'
+
+  /** The text before anybody wrote in it. */
+  private _known: string | null = null
 
   override get attributes() {
     return { ...super.attributes, 'empty-hint': this.vorna.i18n.t('Type / to insert...') }
@@ -25,6 +34,30 @@ export class ParagraphContent extends Format {
   override inputHandler(event: Event) {
     super.inputHandler(event)
     this._announceChange()
+  }
+
+  override focusHandler() {
+    super.focusHandler()
+    this._known ??= this.text
+  }
+  override blurHandler() {
+    super.blurHandler()
+    if (this.text !== this._known && TAG_AT_START.test(this.text)) requestAnimationFrame(() => this._readHtml())
+  }
+
+  /** HTML that begins a line takes in the words beside it, and is text where it does not end. */
+  private _readHtml() {
+    const { parent: paragraph, jsonState, selection, text } = this
+    const isHeld = [selection.anchorBlock, selection.focusBlock].includes(this)
+    // Whoever is going back through his steps does not mean to change anything.
+    if (!paragraph?.outMostBlock || isHeld || this.vorna.editor.history.canRedo) return
+    const state = paragraph.getState()
+    // It may end in another paragraph.
+    if (opensComment(state)) return
+    const states = jsonState.markdownToState(jsonState.getMarkdownFromState([state]))
+    const [read] = states
+    const isSame = states.length === 1 && read?.name === 'paragraph' && trim(read.text) === trim(text)
+    if (!isSame) replaceAside(paragraph, states)
   }
 
   private _announceChange() {
