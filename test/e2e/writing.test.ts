@@ -426,3 +426,16 @@ it('composes into a formula right after the click that opens it', async () => {
   }
   expect(await application.save(file)).toBe('text\n\n$$\nんほにx\n$$\n\n```js\ny\n```\n')
 })
+
+it('takes back what was typed in a field, and nothing of the text beside it', async () => {
+  const application = await open('![p](missing.png)\n\n```js\nlet a\n```\n')
+  await application.click('.vn-code .vn-content')
+  await write(application, '{End}{Enter}N{Ctrl+Z}{Ctrl+Z}{Ctrl+Z}N{Ctrl+Z}')
+  const text = await application.shownText()
+  await application.until(() => application.evaluate('!!document.querySelector(".vn-image-fail")'))
+  await application.click('.vn-image-fail')
+  await application.until(() => application.evaluate('document.activeElement.className === "src"'))
+  await write(application, 'abc{Ctrl+Z}{Ctrl+Z}{Ctrl+Z}{Ctrl+Z}')
+  expect(await application.evaluate('document.activeElement.value')).toBe('missing.png')
+  expect(await application.shownText()).toBe(text)
+})

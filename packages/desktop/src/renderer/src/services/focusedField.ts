@@ -26,17 +26,18 @@ const HIDDEN_EVENTS = ['input', 'focus', 'blur', 'focusin', 'focusout']
 
 /**
  * False when no field has the focus: then the document is meant. The browser keeps one history for the whole page:
- * a step of another text, which takes the focus there, is done again before anybody hears of it.
+ * a step of another text is done again before anybody hears of it.
  */
 export function revertFocusedField(command: 'undo' | 'redo'): boolean {
   const field = focusedField()
   if (!field) return false
+  let isOwnStep = false
   const hide = (event: Event) => {
-    if (event.type !== 'input' || event.target !== field) event.stopImmediatePropagation()
+    if (event.type === 'input' && event.target === field) isOwnStep = true
+    else event.stopImmediatePropagation()
   }
   for (const type of HIDDEN_EVENTS) window.addEventListener(type, hide, true)
-  document.execCommand(command)
-  if (document.activeElement !== field) {
+  if (document.execCommand(command) && !isOwnStep) {
     document.execCommand(command === 'undo' ? 'redo' : 'undo')
     field.focus()
   }
