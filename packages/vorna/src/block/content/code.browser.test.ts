@@ -59,6 +59,9 @@ describe('keys in code', () => {
       [code('/*', '\ta |b', '*/'), 'xyz', code('/*', '\ta xyz|b', '*/')],
       // A closing line that is typed by habit.
       [code('a|'), '{Enter}```{Enter}b', `${code('a')}\n\nb|`],
+      // What was put in keeps no code open.
+      [code('|'), 'a {{{Enter}b {{{Enter}c{Enter}```{Enter}d', `${code('a {', '  b {', '    c', '  }', '}')}\n\nd|`],
+      ['````js\na {\n|\n}\n````', '```{Enter}b', '````js\na {\n```\nb|\n}\n````'],
       ['~~~|', '{Enter}a{Enter}~~~{Enter}b', '```\na\n```\n\nb|'],
       ['````md\n```\na|\n````', '{Enter}```{Enter}b', '````md\n```\na\n```\nb|\n````'],
       // Indented code has none.

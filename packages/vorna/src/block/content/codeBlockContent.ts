@@ -263,11 +263,14 @@ export class CodeBlockContent extends Content {
     const column = block ? typedColumn(block) : 0
     const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
     const behind = this.text.slice(cursor.end.offset)
+    // Brackets that were put in behind the caret stay there, but no line that anybody has written follows.
+    const putIn = this.typedPairs.filter(({ end }) => end <= behind.length)
+    const rest = putIn.length > 0 && behind.replace(/\s/g, '').length === putIn.length ? behind : ''
     const source =
       cursor.isCollapsed && block && hasFences
-        ? withoutClosingLine(typed + behind, typed.length, block.blockName)
+        ? withoutClosingLine(typed + behind.slice(rest.length), typed.length, block.blockName)
         : null
-    if (block && source !== null) return this.#leave(block, source, column > 0)
+    if (block && source !== null) return this.#leave(block, source + rest, column > 0)
     const left = typed + this.text.slice(this.#endOfLine(cursor.end.offset))
     this.#edit(breakLine(left, typed.length, this.tab), 'insertText', '\n')
   }
