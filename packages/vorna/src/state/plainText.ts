@@ -23,3 +23,6 @@ export function plainText(text: string, isRead: (text: string) => boolean): stri
   }
   return plain.join('\n')
 }
+
+/** Behind the last words of a text, the backslash of a line break would be one. */
+export const withoutLastBreak = (text: string) => text.replace(/(?<!\\)((?:\\\\)*)\\(?=\n[ \t\n]*$)/, '$1')

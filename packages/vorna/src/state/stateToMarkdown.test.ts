@@ -89,6 +89,9 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[tight([a, code('x')], [b])], '- a\n\n  ```\n  x\n  ```\n- b\n'],
   [[code('````', 'js')], '`````js\n````\n`````\n'],
   [[{ name: 'math-block', text: 'x', meta: { mathStyle: '' } }], '$$\nx\n$$\n'],
+  // Only where others follow do dollars begin a formula.
+  [[paragraph('$$'), { name: 'math-block', text: 'x', meta: { mathStyle: '' } }], '\\$$\n\n$$\nx\n$$\n'],
+  [[a, paragraph('$$')], 'a\n\n$$\n'],
   [[{ name: 'math-block', text: 'x', meta: { mathStyle: 'gitlab' } }], '```math\nx\n```\n'],
   [[{ name: 'frontmatter', text: '"a": 1', meta: { lang: 'json', style: '{' } }, a], '{\n"a": 1\n}\n\na\n'],
   [[{ name: 'atx-heading', text: '#', meta: { level: 1 } }], '# \n'],

@@ -17,7 +17,7 @@ import { saysSame } from './layout/sameBlocks'
 import { MarkdownToState } from './markdownToState'
 import { writeHtml } from './openHtml'
 import { isUnread } from './plainParagraphs'
-import { plainText } from './plainText'
+import { plainText, withoutLastBreak } from './plainText'
 import {
   type ItemState,
   isBlank,
@@ -96,7 +96,9 @@ export class ExportMarkdown {
   /** Ends with one line feed; an empty list gives an empty text. */
   generate(shown: readonly IBlockState[]): string {
     const states = this.hide(shown)
-    const markdown = this.#write(states)
+    const written = this.#write(states)
+    const isRead = !states.some(hasDollars) || saysSame(this.#read(written), states)
+    const markdown = isRead ? written : this.#write(states.map(escapeDollars))
     // At the very start, a break would open front matter when a closing delimiter follows.
     const [first] = states
     const opensWithBreak = first?.name === 'thematic-break' && trim(first.text) === '---'
@@ -272,6 +274,19 @@ export class ExportMarkdown {
   }
 }
 
+/** Alone on a line of a text. Others below, however far, make a formula of what stands between them. */
+const DOLLARS = /^[ \t]*(?=\$\$[ \t]*$)/gm
+
+const hasDollars = (state: IBlockState): boolean =>
+  'children' in state
+    ? state.children.some(hasDollars)
+    : state.name === 'paragraph' && state.text.search(DOLLARS) >= 0 && !isUnread(state)
+
+function escapeDollars(state: IBlockState): IBlockState {
+  if ('children' in state) return Object.assign({}, state, { children: state.children.map(escapeDollars) })
+  return state.name === 'paragraph' ? { ...state, text: state.text.replace(DOLLARS, '$&\\') } : state
+}
+
 /** Three lists that begin in one line without a text would be a break. */
 const withoutBreak = (lead: string) =>
   lead.replace(/([-*])([ \t]+\1[ \t]+)\1[ \t]*$/, (_, mark, rest) => `${mark}${rest}${mark === '*' ? '-' : '*'} `)
@@ -281,9 +296,6 @@ function withoutEmptyStart(children: readonly IBlockState[]): readonly IBlockSta
   const start = children.findIndex((child) => !isBlank(child))
   return start > 0 ? children.slice(start) : children
 }
-
-/** Behind the last words of a text, the backslash of a line break would be one. */
-const withoutLastBreak = (text: string) => text.replace(/(?<!\\)((?:\\\\)*)\\(?=\n[ \t\n]*$)/, '$1')
 
 /** The marker, one space, the text; "#" alone keeps its space. Without its marker a text is still a heading's. */
 function atxHeading(text: string, level: number): string {

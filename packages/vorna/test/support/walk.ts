@@ -224,6 +224,7 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
   ]
 
   const given = vorna.getText()
+  const givenLines = new Set(given.split('\n').map((line) => line.trim()))
   let [saved, before] = [given, jsonState.state]
   const fail = (what: string, text: string) => {
     throw new Error(`${what}\n${done.join(' · ')}\n--- before\n${saved}\n--- after\n${text}`)
@@ -246,7 +247,9 @@ export async function walk(vorna: Vorna, seed: number, steps: number, press: (ke
     const { start, end } = sameEnds(textsIn(before, hasOthers), textsIn(state, hasOthers))
     const [old, next] = [textsIn(before), textsIn(state)]
     const near = [old, next].flatMap((all) => all.slice(Math.max(0, start - 1), all.length - end + 1))
-    const known = [...near.join('\n').split('\n'), ...goneLines(write(before), write(state))]
+    // What kept the author's own lines away may be gone.
+    const returned = goneLines(text, saved).filter((line) => givenLines.has(line.trim()))
+    const known = [...near.join('\n').split('\n'), ...goneLines(write(before), write(state)), ...returned]
       .map(wordsOf)
       .filter(Boolean)
     const foreign = goneLines(saved, text).filter((line) => {

@@ -3,6 +3,7 @@ import { isEqual } from 'es-toolkit'
 import { VOID_HTML_TAGS } from '../../config'
 import type { IBlockState } from '../../types'
 import { withoutBlankEnd } from '../dialect/sourceText'
+import { withoutLastBreak } from '../plainText'
 import { isBlank, isList, markOf } from '../siblings'
 import { trim } from '../trim'
 
@@ -75,7 +76,7 @@ function wordsOf({ name, text }: Extract<IBlockState, { text: string }>): string
   if (name === 'thematic-break') return ''
   if (name === 'paragraph' || name === 'setext-heading')
     return trim(
-      text
+      withoutLastBreak(text)
         .replace(/^[ \t]+/gm, '')
         .replace(/^(\S+)[ \t]+(?=\S)/gm, '$1 ')
         .replace(ESCAPED, ''),
