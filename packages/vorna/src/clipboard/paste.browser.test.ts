@@ -70,12 +70,16 @@ describe('into a format, a formula or an address', () => {
   ])
 })
 
-test('code takes the words of what was copied, and none of its syntax', async () => {
-  const editor = mount('a ‸**b** [c](d)‸ `e`', { caret: '‸' })
+test.each([
+  ['a ‸**b** [c](d)‸ `e`', { line: 0, ch: 17 }, 'a **b** [c](d) `eb c‸`'],
+  ['a ‸$b$‸ $c$', { line: 0, ch: 8 }, 'a $b$ $cb‸$'],
+  ['a ‸$b$‸\n\n$$\nc\n$$', { line: 3, ch: 1 }, 'a $b$\n\n$$\ncb‸\n$$'],
+])('code and formulas take the words of what was copied, and none of its syntax: %j', async (before, place, after) => {
+  const editor = mount(before, { caret: '‸' })
   const copied = copy(editor)
-  editor.vorna.setCursorByOffset({ anchor: { line: 0, ch: 17 }, focus: { line: 0, ch: 17 } })
+  editor.vorna.setCursorByOffset({ anchor: place, focus: place })
   await paste(editor, copied)
-  expect(editor.marked()).toBe('a **b** [c](d) `eb c‸`')
+  expect(editor.marked()).toBe(after)
 })
 
 test.each([

@@ -112,7 +112,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
     }
     const context = takePlace(hub)
     if (!context || fill(context.anchorBlock)) return
-    if (pasteIntoSource(context, isOwn ? recallSeen(text) : text)) return
+    if (pasteIntoSource(context, text, isOwn ? recallSeen(text) : text)) return
     const isOwnLine = isOwn && isFormat(context.anchorBlock) && isOwnWords(text)
     if (isOwnLine && pasteIntoLine(context, text)) return
     const blocks = isOwn ? recallBlocks(text) : null
@@ -129,7 +129,7 @@ async function pasteAt(hub: Clipboard, request: IPasteRequest, place: KeptSelect
 /** What has just been taken from this document. */
 export function pasteOwnText(hub: Clipboard, text: string, { blocks, isWords = false, seen }: IClipboardPayload) {
   const context = takePlace(hub)
-  if (!context || pasteIntoSource(context, seen || text) || (blocks && pasteBlocks(context, blocks))) return
+  if (!context || pasteIntoSource(context, text, seen || text) || (blocks && pasteBlocks(context, blocks))) return
   const isLine = isWords && isFormat(context.anchorBlock)
   if (isLine && pasteIntoLine(context, text)) return
   const words = asWords(text, isLine)
@@ -277,7 +277,7 @@ function applyText(hub: Clipboard, place: IPasteContext, copied: ICopiedText) {
 const FORMULA_REG = /^\s*(\$\$?)\s*([^$]+?)\s*\1\s*$/
 
 /** In code and formulas within a text, signs stand for themselves. False elsewhere, and for what would end them. */
-function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: string): boolean {
+function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: string, seen: string): boolean {
   const source = isFormat(anchorBlock)
     ? tokensAround(anchorBlock.inlineRenderer.tokensOf(anchorBlock), start).find(
         ({ type, range }) => /^inline_(?:code|math)$/.test(type) && range.start < start && start < range.end,
@@ -285,9 +285,9 @@ function pasteIntoSource({ anchorBlock, start, end }: IPasteContext, text: strin
     : null
   // A formula in a formula has no dollars of its own.
   const isInFormula = source?.type === 'inline_math' || anchorBlock.closestBlock('math-block')
-  const [, , formula] = (isInFormula && FORMULA_REG.exec(text)) || []
-  const signs = formula ?? text
-  if (!formula && (!source || text.includes(source.raw.charAt(0)))) return false
+  const [, , formula] = (isInFormula && FORMULA_REG.exec(source ? seen : text)) || []
+  const signs = formula ?? seen
+  if (!formula && (!source || seen.includes(source.raw.charAt(0)))) return false
   if (source && signs.includes('\n')) return false
   anchorBlock.replace({ start, end }, signs)
   return true
