@@ -65,6 +65,12 @@ interface ITypedCaret {
   ignoresSpace?: boolean
 }
 
+/** The caret goes along with a text that has moved so far in its new content. */
+function placeIn(content: Content, { start, end }: ITypedCaret, by: number): ITypedCaret {
+  const move = (offset: number) => Math.min(Math.max(offset + by, 0), content.text.length)
+  return { content, start: move(start), end: move(end) }
+}
+
 interface IRebuild {
   state: IBlockState
   /** The lines around the construct: they stay paragraphs. */
@@ -175,18 +181,16 @@ function spellsSeveral(place: ITypedCaret, first: RegExpExecArray): boolean {
 }
 
 /** Such a text becomes what it is in a document. */
-function readAnew({ content, start, end }: ITypedCaret, block: Parent): ITypedCaret | null {
-  const { vorna, jsonState, text } = content
+function readAnew(place: ITypedCaret, block: Parent): ITypedCaret | null {
+  const { vorna, jsonState, text } = place.content
   const blocks = jsonState.markdownToState(text).map((state) => createBlock(vorna, state))
   const [first] = blocks
   if (!first || (blocks.length === 1 && first.is('paragraph'))) return null
-  const { path: [index, ...path] = [], offset = 0 } = placeWhenRead(jsonState, text, start) ?? {}
+  const { path: [index, ...path] = [], offset = 0 } = placeWhenRead(jsonState, text, place.start) ?? {}
   const found = blocks[Number(index)]?.queryBlock(path)
   const target = found?.isContent() ? found : first.firstContentInDescendant()
   replaceByRow(block, blocks)
-  if (!target) return null
-  const move = (by: number) => Math.min(offset + by, target.text.length)
-  return { content: target, start: move(0), end: move(end - start) }
+  return target && placeIn(target, place, offset - place.start)
 }
 
 /** Blanks that Tab has put before a text make no code of it while the text is written, but hide no marker either. */
@@ -199,9 +203,9 @@ function convertBehindTab({ content, start, end }: ITypedCaret, blanks: number):
 }
 
 /** Puts the new block where the old one stands, and gives the caret's place in it. */
-function rebuild({ content, start, end }: ITypedCaret, old: Parent, plan: IRebuild): ITypedCaret {
+function rebuild(place: ITypedCaret, old: Parent, plan: IRebuild): ITypedCaret {
   const { before = [], after = [], shift = 0, rest = Number.POSITIVE_INFINITY } = plan
-  const { vorna } = content
+  const { vorna } = place.content
   const container = old.parent
   const leading = before.length > 0 ? createBlock(vorna, paragraph(before.join('\n'))) : null
   const trailing = after.length > 0 ? createBlock(vorna, paragraph(after.join('\n'))) : null
@@ -213,12 +217,10 @@ function rebuild({ content, start, end }: ITypedCaret, old: Parent, plan: IRebui
   loosenAround(block)
   for (const neighbor of [leading, trailing]) checkText(neighbor)
 
-  const below = start >= rest && block.next?.isParent() ? block.next.firstContentInDescendant() : null
-  if (below) return { content: below, start: start - rest, end: end - rest }
+  const below = place.start >= rest && block.next?.isParent() ? block.next.firstContentInDescendant() : null
+  if (below) return placeIn(below, place, -rest)
   const target = plan.state.name === 'code-block' ? block.lastContentInDescendant() : block.firstContentInDescendant()
-  if (!target) return { content, start, end }
-  const move = (offset: number) => Math.min(Math.max(offset - shift, 0), target.text.length)
-  return { content: target, start: move(start), end: move(end) }
+  return target ? placeIn(target, place, -shift) : place
 }
 
 function checkText(block: Parent | null) {
@@ -226,12 +228,12 @@ function checkText(block: Parent | null) {
   if (content && isFormat(content)) convertTypedText(content)
 }
 
-/** The lines before and after the first one that a pattern accepts. */
-function around(place: ITypedCaret, pattern: RegExp) {
+/** The lines before and after the first one, or the last, that a pattern accepts. */
+function around(place: ITypedCaret, pattern: RegExp, find: 'findIndex' | 'findLastIndex' = 'findIndex') {
   const lines = place.content.text.split('\n')
   const index = spelledText(place)
     .split('\n')
-    .findIndex((line) => pattern.test(line))
+    [find]((line) => pattern.test(line))
   const before = lines.slice(0, index)
   const line = lines[index] ?? ''
   const start = before.reduce((length, { length: own }) => length + own + 1, 0)
@@ -275,19 +277,17 @@ function convertToSetextHeading(place: ITypedCaret, block: Parent, underline: st
 /** The last line with a marker opens the item. */
 function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const { vorna, text } = place.content
-  const lines = text.split('\n')
-  const index = spelledText(place)
-    .split('\n')
-    .findLastIndex((line) => LIST_LINE_REG.test(line))
-  const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(lines[index] ?? '') ?? []
-  if (index === 0 && number && delimiter && losesNumber(Number(number), delimiter, block)) {
+  const { before, line, after, start } = around(place, LIST_LINE_REG, 'findLastIndex')
+  const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(line) ?? []
+  const isFirst = before.length === 0
+  if (isFirst && number && delimiter && losesNumber(Number(number), delimiter, block)) {
     const end = text.indexOf(delimiter)
     place.content.write(`${text.slice(0, end)}\\${text.slice(end)}`, place.start + 1, place.end + 1)
     return null
   }
   const item: IListItemState = {
     name: 'list-item',
-    children: [paragraph(lines.slice(index).join('\n').slice(opening.length))],
+    children: [paragraph([line.slice(opening.length), ...after].join('\n'))],
   }
   const { loose } = listManner(vorna)
   const sign = delimiter === ')' ? ')' : '.'
@@ -295,7 +295,7 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
     ? {
         name: 'order-list',
         meta: {
-          start: index === 0 ? firstNumber(Number(number), sign, block) : Number(number),
+          start: isFirst ? firstNumber(Number(number), sign, block) : Number(number),
           delimiter: sign,
           loose,
         },
@@ -307,9 +307,8 @@ function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
         children: [item],
       }
 
-  const before = index > 0 ? [lines.slice(0, index).join('\n').trim()] : []
-  const shift = lines.slice(0, index).reduce((length, line) => length + line.length + 1, opening.length)
-  const next = rebuild(place, block, { state, before, shift })
+  const shift = start + opening.length
+  const next = rebuild(place, block, { state, before: isFirst ? [] : [before.join('\n').trim()], shift })
   joinNeighborLists(next.content.parent?.parent?.parent)
   // Typed before a space, the marker is complete, and the next space is the one that people type behind it.
   return { ...next, ignoresSpace: place.start < shift }
@@ -333,8 +332,7 @@ function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | nul
   replaceOutside(item, taskList)
   const target = taskList.firstContentInDescendant()
   joinNeighborLists(taskList)
-  const move = (offset: number) => Math.max(0, offset - box.length)
-  return target && { content: target, start: move(place.start), end: move(place.end) }
+  return target && placeIn(target, place, -box.length)
 }
 
 function convertToBlockQuote(place: ITypedCaret, block: Parent): ITypedCaret {
@@ -358,7 +356,7 @@ function convertToBlockQuote(place: ITypedCaret, block: Parent): ITypedCaret {
  * note, which takes what follows along.
  */
 function convertToNote(place: ITypedCaret, block: Parent): ITypedCaret | null {
-  const { content, start, end } = place
+  const { content } = place
   const note = block.parent
   const [label = '', identifier] = NOTE_REG.exec(content.text) ?? []
   if (identifier && note?.isScrollPage && block.is('paragraph') && content.vorna.options.footnote) {
@@ -373,8 +371,7 @@ function convertToNote(place: ITypedCaret, block: Parent): ITypedCaret | null {
   for (const moved of [...following, block]) moved.remove()
   note.parent?.insertAfter(next, note)
   const target = next.firstContentInDescendant()
-  const move = (offset: number) => Math.max(0, offset - label.length)
-  return target && { content: target, start: move(start), end: move(end), ignoresSpace: true }
+  return target && { ...placeIn(target, place, -label.length), ignoresSpace: true }
 }
 
 function convertToIndentedCodeBlock(place: ITypedCaret, block: Parent): ITypedCaret {
