@@ -50,7 +50,7 @@ export function cutsOf(
   decision: Decision,
   isMeant: (mark: ICriticToken) => boolean = () => true,
 ): ICut[] {
-  return tokens.flatMap((token): ICut[] => {
+  const cuts = tokens.flatMap((token): ICut[] => {
     if (isCritic(token)) {
       if (isAttribution(token)) return []
       if (!isMeant(token)) return cutsOf([...token.children, ...(token.newChildren ?? [])], decision, isMeant)
@@ -69,7 +69,21 @@ export function cutsOf(
     if (!opening || !closing) return cuts
     return atEdges(cuts, token, { start: opening.end, end: closing.start })
   })
+  return merged(cuts).map((cut) => (cut.isGap ? withMarkers(cut, tokens) : cut))
 }
+
+/** Equal formats that come to touch become one: nobody reads "**a****b**" as bold. */
+function withMarkers(cut: ICut, left: readonly IInlineToken[], right = left): ICut {
+  const before = left.find(({ range }) => range.end === cut.start)
+  const after = right.find(({ range }) => range.start === cut.end)
+  if (!before || !after || before.type !== after.type || !JOINED.test(before.type)) return cut
+  const [[, closing], [opening]] = [syntaxOf(before), syntaxOf(after)]
+  if (!closing || !opening || !after.raw.startsWith(before.raw.slice(closing.start - closing.end))) return cut
+  const inside = (token: IInlineToken) => ('children' in token && token.children) || []
+  return withMarkers({ ...cut, start: closing.start, end: opening.end }, inside(before), inside(after))
+}
+
+const JOINED = /^(?:strong|em|del|inline_code|super_sub_script)$/
 
 /** A format of which nothing is left goes too, and emphasis neither begins nor ends with a blank. */
 function atEdges(cuts: readonly ICut[], { type, raw, range }: IInlineToken, words: IRange): ICut[] {
