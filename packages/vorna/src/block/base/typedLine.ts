@@ -39,13 +39,12 @@ const ITEM_REG = /^ *(?:[*+-]|\d{1,9}[.)]) $/
 const HEADING_OR_BREAK_REG = /^ *(?:#{1,6} |([-_*])\1\1)$/
 const OTHER_BLOCK_REG = /^ *(?:> |```|~~~|\$\$|\|)$/
 
-const columnOf = (list: ListBlock): number =>
-  typedColumns.get(list) ?? (isListItem(list.parent) ? wordsColumnOf(list.parent) : 0)
+const columnOf = (list: ListBlock): number => typedColumns.get(list) ?? wordsColumnOf(list.parent)
 
-/** Where the words of an item begin, and all else that stands in it. */
-function wordsColumnOf(item: Parent): number {
-  const { parent: list } = item
-  if (!isList(list)) return 0
+/** Where the words of an item begin, and all else that stands in it. Outside of lists that is the margin. */
+function wordsColumnOf(item: Parent | null | undefined): number {
+  const list = item?.parent
+  if (!item || !isList(list)) return 0
   return columnOf(list) + (list.is('order-list') ? `${numberAt(list, list.offset(item))}`.length + 2 : 2)
 }
 
@@ -126,7 +125,7 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
 }
 
 const isOnLevel = (item: Parent, column: number) =>
-  column < wordsColumnOf(item) && (!isListItem(item.parent?.parent) || column >= wordsColumnOf(item.parent.parent))
+  column < wordsColumnOf(item) && column >= wordsColumnOf(item.parent?.parent)
 
 function isMarkerOf(item: Parent, marker: string): boolean {
   const { parent: list } = item
