@@ -69,7 +69,8 @@ export function cutsOf(
     if (!opening || !closing) return cuts
     return atEdges(cuts, token, { start: opening.end, end: closing.start })
   })
-  return merged(cuts).map((cut) => (cut.isGap ? withMarkers(cut, tokens) : cut))
+  const left = tokens.flatMap((token) => (isCritic(token) ? (keptSide(token, decision)?.tokens ?? []) : token))
+  return merged(cuts).map((cut) => withMarkers(cut, left))
 }
 
 /** Equal formats that come to touch become one: nobody reads "**a****b**" as bold. */
