@@ -205,6 +205,12 @@ test('words in an empty note stand apart from its label', () => {
   expect(given('a[^1]\n\n[^1]:\n').after(edited).text).toBe('a[^1]\n\n[^1]: word\n')
 })
 
+test('a task keeps its own box when what is written below it needs a backslash', () => {
+  const markdown = '*   [X] a\n\n    - word\n*   [ ]  b\n'
+  const next = states(markdown).map((state) => rewriteBlock(state, (text) => text.replace('word', '[x]')))
+  expect(given(markdown).after(next).text).toBe(markdown.replace('word', '\\[x]'))
+})
+
 test('what looks like the box of a task in an item of a wide list is none, and the others stay as wide', () => {
   const list = JSON.parse(JSON.stringify(states('+    a\n+    b\n')).replace('"b"', '"[x]"'))
   expect(given('+    a\n+    b\n').after(list).text).toBe('+    a\n+    \\[x]\n')

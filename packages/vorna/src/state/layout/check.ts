@@ -1,10 +1,12 @@
 /** Whether a text that was put together says what it should. It is read again only where the edit could reach. */
 
+import { isEqual } from 'es-toolkit'
 import type { IBlockState } from '../../types'
 import { sameEnds } from '../../utils/ranges'
 import { isList } from '../siblings'
 import { type ILead, linesAround } from './containers'
-import { BLANK, type IDialect, type IPart, linesIn, textIn, told } from './parts'
+import { contentOf } from './inside'
+import { BLANK, type IDialect, type IPart, linesIn, textIn } from './parts'
 import { saysSame } from './sameBlocks'
 
 /** Parts in a row of which each is new or stands under another one than before. */
@@ -86,12 +88,16 @@ export const readingOf =
 export const readingIn =
   (place: Reading, container: IBlockState, lead: ILead): Reading =>
   (parts) => {
-    const isFirst = 'children' in container && told(container.children)[0] === parts[0]?.state
+    const isTask = container.name === 'task-list-item'
+    const [first] = 'children' in container ? contentOf(container) : []
+    // The box of a task is put before its text each time.
+    const isFirst = isTask ? isEqual(first, parts[0]?.state) : first === parts[0]?.state
     const above = isFirst ? [] : [{ text: 'a' }, ...BLANK]
     const lines = linesAround([...above, ...linesIn(parts)], lead)
     const [state, ...others] = place([{ state: container, lines }])
     const holder = state && isList(state) ? state.children[0] : state
-    return holder && 'children' in holder && others.length === 0 ? holder.children.slice(isFirst ? 0 : 1) : others
+    if (!holder || !('children' in holder) || others.length > 0) return others
+    return (isTask ? contentOf(holder) : holder.children).slice(isFirst ? 0 : 1)
   }
 
 export function isRightAt(parts: readonly IPart[], cluster: Cluster, read: Reading): boolean {
