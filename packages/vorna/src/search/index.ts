@@ -360,11 +360,13 @@ function stepsOf(content: Content, edits: readonly IEdit[]): ITextEdit[][] {
   const plain = edits.filter((edit) => !edit.isBesideSyntax)
   let text = edited(content.text, plain)
   const others = edits.filter((edit) => edit.isBesideSyntax).toReversed()
-  const steps = others.map((edit) => {
+  const steps = others.flatMap((edit) => {
     const range = { start: movedBy(plain, edit.start), end: movedBy(plain, edit.end) }
+    // Markers before it are written otherwise since the last step: it stays, and is found again where it is now.
+    if (text.slice(range.start, range.end) !== content.text.slice(edit.start, edit.end)) return []
     const before = text
     text = content.changed(range, content.read(edit.text), { isWritten: true, text }).text
-    return [editBetween(before, text)]
+    return [[editBetween(before, text)]]
   })
   return [plain, ...steps]
 }

@@ -242,6 +242,8 @@ test.each([
   ['a**foo**b', 'foo', '(x)', 'a<strong>(x)</strong>b'],
   ['a `foo` b', 'foo', 'x`y', 'a ``x`y`` b'],
   ['a $x$ and $y$ b', ' and ', '', 'a $x$ $y$ b'],
+  // What was moved meanwhile is left for the next time, and nothing is written over its neighbours.
+  ['*foo*foo*foo*', 'foo', 'b*r', '<em>foo</em>b*r<em>b*r</em>'],
   ['a [foo](x.org) b', 'foo', '', 'a  b'],
   // Who searches for syntax means it.
   ['a **foo** b', '**', '__', 'a __foo__ b'],
