@@ -24,5 +24,8 @@ export function plainText(text: string, isRead: (text: string) => boolean): stri
   return plain.join('\n')
 }
 
-/** Behind the last words of a text, the backslash of a line break would be one. */
-export const withoutLastBreak = (text: string) => text.replace(/(?<!\\)((?:\\\\)*)\\(?=\n[ \t\n]*$)/, '$1')
+/** Behind the last words of a text, the backslash of a line break would be one. Alone it is all that was typed. */
+export function withoutLastBreak(text: string): string {
+  const words = text.replace(/(?<!\\)((?:\\\\)*)\\(?=\n[ \t\n]*$)/, '$1')
+  return trimStart(words) ? words : text
+}

@@ -67,6 +67,7 @@ test.each<[states: IBlockState[], markdown: string, listIndentation?: number | s
   [[tight([a], [b])], '- a\n- b\n'],
   // The last line of a poem was deleted.
   [[paragraph('a\\\n'), paragraph('a\\\\\n')], 'a\n\n\na\\\\\n\n'],
+  [[paragraph('\\\n'), a], '\\\n\n\na\n'],
   [[tight([paragraph('```a\nb')], [b])], '- \\```a\n  b\n- b\n'],
   [[quote(paragraph('```\na\n```\n~~~'))], '> \\```\n> a\n> \\```\n> \\~~~\n'],
   [[list('-', true, [a], [b])], '- a\n\n- b\n'],
