@@ -98,6 +98,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '- a{Enter}  - b{Enter}{Enter}## c{Enter}d', '- a\n\n  - b\n\n## c\n\nd|'],
     ['- a\n  - b|', '{Enter}# c', '- a\n  - b\n\n# c|'],
     ['- a|\n- b', '{Enter}---', '- a\n\n---|\n\n- b'],
+    ['- a| b\n- c', '{Enter}---', '- a\n- ---| b\n- c'],
     ['- a|', '{Enter}#c', '- a\n- #c|'],
     ['- a|', '{Enter}{Backspace}# c', '- a\n\n  # c|'],
     ['|', '> a{Enter}>> b', '> a\n>\n> > b|'],

@@ -36,7 +36,8 @@ const TASK_REG = /^\[[x ]\] $/i
 const BEGUN_REG = /^ *(?:[*+-]|[-_*~`]{1,2}|\$|\d{1,9}[.)]?|#{1,6}|>)?$/
 const ITEM_REG = /^ *(?:[*+-]|\d{1,9}[.)]) $/
 /** They part a text, and nobody wants them in an item because Enter has just made one. */
-const HEADING_OR_BREAK_REG = /^ *(?:#{1,6} |([-_*])\1\1)$/
+const HEADING_REG = /^ *#{1,6} $/
+const BREAK_REG = /^ *([-_*])\1\1$/
 const OTHER_BLOCK_REG = /^ *(?:> |```|~~~|\$\$|\|)$/
 
 const columnOf = (list: ListBlock): number => typedColumns.get(list) ?? wordsColumnOf(list.parent)
@@ -92,7 +93,9 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   const blanks = blanksOf(typed)
   if (BEGUN_REG.test(typed)) return item || blanks > 1 ? null : stays
   const isItem = ITEM_REG.test(typed)
-  const isBlock = isItem || HEADING_OR_BREAK_REG.test(typed) || (blanks > 1 && OTHER_BLOCK_REG.test(typed))
+  // Before words, dashes are text.
+  const isParting = HEADING_REG.test(typed) || BREAK_REG.test(content.text)
+  const isBlock = isItem || isParting || (blanks > 1 && OTHER_BLOCK_REG.test(typed))
   const isNew = item !== null && paragraph.isOnlyChild()
   if (isNew && item.is('task-list-item') && TASK_REG.test(typed)) {
     checkboxOf(item)?.update(!typed.startsWith('[ '), 'user')
