@@ -59,6 +59,8 @@ describe('keys in code', () => {
       [code('/*', '\ta |b', '*/'), 'xyz', code('/*', '\ta xyz|b', '*/')],
       // A closing line that is typed by habit.
       [code('a|'), '{Enter}```{Enter}b', `${code('a')}\n\nb|`],
+      [`${code('a|')}\n\nb`, '{Enter}```{ArrowDown}c', `${code('a')}\n\nc|b`],
+      ['````md\na\n```|\n````\n\nb', '{ArrowDown}c', '````md\na\n```\n````\n\nc|b'],
       // What was put in keeps no code open.
       [code('|'), 'a {{{Enter}b {{{Enter}c{Enter}```{Enter}d', `${code('a {', '  b {', '    c', '  }', '}')}\n\nd|`],
       ['````js\na {\n|\n}\n````', '```{Enter}b', '````js\na {\n```\nb|\n}\n````'],
@@ -74,6 +76,16 @@ describe('keys in code', () => {
     ],
     { tabSize: 2 },
   )
+
+  test('a closing line that was typed last is none of the code that is saved, and Enter still leaves that', async () => {
+    const editor = mount(code('a|'))
+    await editor.press('{Enter}```')
+    editor.vorna.settle()
+    expect(editor.marked()).toBe(code('a|'))
+    await editor.press('{Enter}b')
+    expect(editor.marked()).toBe(`${code('a')}\n\nb|`)
+    expect(editor.disagreement()).toBeNull()
+  })
 
   test('at its start the block becomes a paragraph', async () => {
     const editor = mount('```js\n|a = 1\n```')

@@ -16,7 +16,7 @@ import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import { placeCursorIn } from '../base/breakText'
-import { Content, type IRenderCursor } from '../base/content'
+import { Content, type IContentCursor, type IRenderCursor } from '../base/content'
 import { isListItem, loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { typedColumn } from '../base/typedLine'
@@ -62,6 +62,8 @@ export class CodeBlockContent extends Content {
   #idle = 0
   /** Milliseconds that reading the colours took last. */
   #cost = 0
+  /** The source as a typed closing line has left it, and without that. */
+  #typedEnd: { text: string; source: string } | null = null
 
   /** What an empty source shows: the style sheet takes the one that fits the block. */
   override get attributes() {
@@ -212,6 +214,46 @@ export class CodeBlockContent extends Content {
     const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
     this.text = text
     super.setCursor(start.offset, end.offset, true)
+    const isEnd = isInputEvent(event) && /^[`~$>]$/.test(event.data ?? '')
+    const source = isEnd ? this.#closedSource(cursor) : null
+    this.#typedEnd = source === null ? null : { text, source }
+  }
+
+  /** Without the closing line that ends at the caret; null where there is none. */
+  #closedSource({ start, end }: Pick<IContentCursor, 'start' | 'end'>): string | null {
+    const { outContainer: block } = this
+    if (this.#typedEnd?.text === this.text && start.offset === this.text.length) return this.#typedEnd.source
+    if (start.offset < end.offset || !block || (block.is('code-block') && block.meta.type !== 'fenced')) return null
+    const typed = withoutBlanks(this.text.slice(0, start.offset), typedColumn(block))
+    const behind = this.text.slice(end.offset)
+    // Brackets that were put in behind the caret stay there, but no line that anybody has written follows.
+    const putIn = this.typedPairs.filter(({ end }) => end <= behind.length)
+    const rest = putIn.length > 0 && behind.replace(/\s/g, '').length === putIn.length ? behind : ''
+    const source = withoutClosingLine(typed + behind.slice(rest.length), typed.length, block.blockName)
+    return source === null ? null : source + rest
+  }
+
+  override blurHandler() {
+    super.blurHandler()
+    if (this.outMostBlock) this.#dropClosingLine()
+    this.#typedEnd = null
+  }
+
+  /** Enter still leaves the code. */
+  override settle() {
+    if (this.isComposed || !this.#dropClosingLine()) return
+    this.setCursor(this.text.length, this.text.length, true)
+  }
+
+  #dropClosingLine(): boolean {
+    const { text, source } = this.#typedEnd ?? {}
+    if (source === undefined || text !== this.text || text === source) return false
+    this.vorna.editor.history.inNewestStep(() => {
+      this.text = source
+    })
+    this.update()
+    this.#typedEnd = { text: source, source }
+    return true
   }
 
   /**
@@ -259,18 +301,10 @@ export class CodeBlockContent extends Content {
       return
     }
     const { outContainer: block } = this
-    const hasFences = !block?.is('code-block') || block.meta.type === 'fenced'
     const column = block ? typedColumn(block) : 0
+    const source = this.#closedSource(cursor)
+    if (block && source !== null) return this.#leave(block, source, column > 0)
     const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
-    const behind = this.text.slice(cursor.end.offset)
-    // Brackets that were put in behind the caret stay there, but no line that anybody has written follows.
-    const putIn = this.typedPairs.filter(({ end }) => end <= behind.length)
-    const rest = putIn.length > 0 && behind.replace(/\s/g, '').length === putIn.length ? behind : ''
-    const source =
-      cursor.isCollapsed && block && hasFences
-        ? withoutClosingLine(typed + behind.slice(rest.length), typed.length, block.blockName)
-        : null
-    if (block && source !== null) return this.#leave(block, source + rest, column > 0)
     const left = typed + this.text.slice(this.#endOfLine(cursor.end.offset))
     this.#edit(breakLine(left, typed.length, this.tab), 'insertText', '\n')
   }
