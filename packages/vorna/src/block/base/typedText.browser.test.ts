@@ -118,7 +118,13 @@ test.each([
   // Before a link "!" is a sign, and a picture is typed from its beginning.
   ['a |[b](c)', '!', 'a \\!|[b](c)'],
   ['a |[b](c)', '!{Backspace}', 'a |[b](c)'],
+  ['a|[b](c)', '! d ', 'a! d |[b](c)'],
+  ['a|[b](c)', '! {Backspace}', 'a\\!|[b](c)'],
   ['|', '![[b](c.png) d', '![b](c.png) d|'],
+  // What would be read with the syntax beside it stands for itself.
+  ['a|', ' ~~b~~~ c', 'a ~~b~~\\~ c|'],
+  ['a $b$|', '$c$', 'a $b$ $c$|'],
+  ['a |$c$', '$b$', 'a $b$| $c$'],
   // What Enter has parted is whole again, with its blanks.
   ['a **b| *c* d**', '{Enter}{Backspace}', 'a **b| *c* d**'],
   ['a **b |c** d', '{Enter}{Backspace}', 'a **b |c** d'],

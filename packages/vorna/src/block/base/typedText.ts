@@ -17,10 +17,14 @@ export function roomFor(source: IReadText, range: IRange): ICaretInText {
 export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
   if (!typed) return changeText(source, range)
   if (range.start === range.end && !changesFormat(source, range, typed)) return spliced(source.text, range, typed)
+  const parted = partedFormulas(source, range, typed)
+  if (parted) return parted
+  const sign = isTakenIn(source, range, typed) ? `\\${typed}` : typed
+  if (freesSign(source, range, typed))
+    return spliced(source.text, { start: range.start - 2, end: range.end }, `!${sign}`)
   const { text, offset } = roomFor(source, range)
   // What would end a note is no part of one.
-  const written = endsNote(source, range, typed) ? typed.replace('}', ' }') : typed
-  return spliced(text, { start: offset, end: offset }, makesPicture(source, range, typed) ? '\\!' : written)
+  return spliced(text, { start: offset, end: offset }, endsNote(source, range, typed) ? typed.replace('}', ' }') : sign)
 }
 
 /** Whether a format, a link or a note around or beside the place might not be read any more. */
@@ -35,7 +39,9 @@ export function cutsThing(source: IReadText, range: IRange, typed: string): bool
   return (
     (range.start < range.end && cutsFormat(source, range)) ||
     endsNote(source, range, typed) ||
-    makesPicture(source, range, typed) ||
+    isTakenIn(source, range, typed) ||
+    freesSign(source, range, typed) ||
+    partedFormulas(source, range, typed) !== null ||
     tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
   )
 }
@@ -58,13 +64,38 @@ function endsNote({ text, read }: IReadText, { start }: IRange, typed: string): 
   )
 }
 
-/** Whoever types "!" before a link ends a sentence there. */
-function makesPicture({ text, read }: IReadText, range: IRange, typed: string): boolean {
+/** "!" would make a picture of the link behind it, and "~" a longer marker of the one before it. */
+function isTakenIn({ text, read }: IReadText, range: IRange, typed: string): boolean {
+  if (typed === '~')
+    return tokensAround(read(text), range.start).some(
+      (token) => token.type === 'del' && token.marker === '~~' && token.range.end === range.start,
+    )
   if (typed !== '!') return false
   const next = spliced(text, range, typed)
   return tokensAround(read(next.text), next.end).some(
     (token) => /image$/.test(token.type) && token.range.start === next.start,
   )
+}
+
+/** Once something parts it from the link, "!" needs its backslash no more. */
+function freesSign({ text, read }: IReadText, { start, end }: IRange, typed: string): boolean {
+  return (
+    /^[\p{L}\p{N}\s,.;:?!-]$/u.test(typed) &&
+    /(?<!\\)\\!$/.test(text.slice(Math.max(start - 3, 0), start)) &&
+    tokensAround(read(text), end).some((token) => /link$/.test(token.type) && token.range.start === end)
+  )
+}
+
+/** Dollars that end one formula and begin the next are read as one marker: a blank parts them. */
+function partedFormulas({ text, read }: IReadText, range: IRange, typed: string): IChangedText | null {
+  if (typed !== '$') return null
+  const next = spliced(text, range, typed)
+  const border = tokensAround(read(next.text), next.end).find(({ type }) => type === 'inline_math')?.range.start ?? 0
+  const before = next.text.slice(0, border)
+  if (tokensAround(read(before), border).at(-1)?.type !== 'inline_math') return null
+  const parted = `${before} ${next.text.slice(border)}`
+  const end = next.end + Number(border < next.end)
+  return { text: parted, start: end, end, inner: { start: end, end } }
 }
 
 // ---------------------------------------------------------------------------------------------
