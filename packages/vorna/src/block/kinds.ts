@@ -1,9 +1,35 @@
 /**
  * What there is to say of each kind of block. A new one begins with its state in `types.ts` and its record here; the
- * compiler then asks for its class (`registerBlocks.ts`), its picture (`ui/blockIcons.ts`) and its Markdown
- * (`state/stateToMarkdown.ts`). Nobody asks how it is read: that is told in `state/markdownToState.ts`. This is plain
- * data, since documents are read and written outside of a page too.
+ * compiler then asks for its class (`registerBlocks.ts`) and its Markdown (`state/stateToMarkdown.ts`). Nobody asks how it
+ * is read: that is told in `state/markdownToState.ts`. This is plain data, since documents are read and written outside
+ * of a page too.
  */
+import {
+  ArrowRightLeft,
+  Asterisk,
+  ChartColumn,
+  CodeXml,
+  FileSliders,
+  Heading1,
+  Heading2,
+  Heading3,
+  Heading4,
+  Heading5,
+  Heading6,
+  type IconNode,
+  List,
+  ListOrdered,
+  ListTodo,
+  Minus,
+  Network,
+  Pilcrow,
+  Shapes,
+  SquareCode,
+  SquareSigma,
+  Table,
+  TextQuote,
+  Workflow,
+} from 'lucide'
 import type { DiagramType, IBlockState, IDiagramState } from '../types'
 
 export type BlockName = IBlockState['name']
@@ -16,6 +42,8 @@ interface IKind<State> {
   holds: 'words' | 'source' | 'line' | 'blocks' | 'items' | 'rows' | 'cells'
   /** The element by which hosts know what is around the caret. That of a heading tells its level. */
   element: string | null
+  /** Beside the block and in menus. Null for parts of other blocks, and where each entry of the menu has its own. */
+  icon: IconNode | null
   /** Where and how menus offer it: not at all what is only typed, or comes with the block around it. */
   section: MenuSection | null
   menu: readonly IMenuEntry[]
@@ -25,6 +53,7 @@ interface IMenuEntry {
   /** In English, by which it is translated. */
   title: string
   subTitle: string
+  icon?: IconNode
   /** Behind the kind's name in the label: "atx-heading 2". */
   parameter?: string
   /** What hosts call it when they ask for the block at the caret to become one. */
@@ -37,13 +66,14 @@ export const MENU_SECTIONS = ['basic blocks', 'headings', 'advanced blocks', 'li
 type MenuSection = (typeof MENU_SECTIONS)[number]
 
 /** With the language in which its source is coloured. */
-const DIAGRAMS: Readonly<Record<DiagramType, { title: string; lang: IDiagramState['meta']['lang'] }>> = {
-  'vega-lite': { title: 'Vega Chart', lang: 'json' },
-  mermaid: { title: 'Mermaid', lang: 'yaml' },
-  plantuml: { title: 'Plantuml', lang: 'yaml' },
-  flowchart: { title: 'Flowchart', lang: 'yaml' },
-  sequence: { title: 'Sequence', lang: 'yaml' },
-}
+const DIAGRAMS: Readonly<Record<DiagramType, { title: string; icon: IconNode; lang: IDiagramState['meta']['lang'] }>> =
+  {
+    'vega-lite': { title: 'Vega Chart', icon: ChartColumn, lang: 'json' },
+    mermaid: { title: 'Mermaid', icon: Network, lang: 'yaml' },
+    plantuml: { title: 'Plantuml', icon: Shapes, lang: 'yaml' },
+    flowchart: { title: 'Flowchart', icon: Workflow, lang: 'yaml' },
+    sequence: { title: 'Sequence', icon: ArrowRightLeft, lang: 'yaml' },
+  }
 export const isDiagramType = (word: string): word is DiagramType => Object.hasOwn(DIAGRAMS, word)
 export const DIAGRAM_TYPE = Object.keys(DIAGRAMS).filter(isDiagramType)
 export const diagramMeta = (type: DiagramType): IDiagramState['meta'] => ({ type, lang: DIAGRAMS[type].lang })
@@ -60,6 +90,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: paragraph,
     holds: 'words',
     element: 'p',
+    icon: Pilcrow,
     section: 'basic blocks',
     menu: [{ title: 'Paragraph', subTitle: 'Lorem Ipsum text', command: 'paragraph', keys: 'Digit0' }],
   },
@@ -67,6 +98,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'thematic-break', text: '---' },
     holds: 'line',
     element: 'hr',
+    icon: Minus,
     section: 'basic blocks',
     menu: [{ title: 'Horizontal Line', subTitle: '---', command: 'hr', keys: 'Alt+Minus' }],
   },
@@ -74,6 +106,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'frontmatter', text: '', meta: { lang: 'yaml', style: '-' } },
     holds: 'source',
     element: 'pre',
+    icon: FileSliders,
     section: 'basic blocks',
     menu: [{ title: 'Front Matter', subTitle: '--- Lorem Ipsum ---', command: 'front-matter', keys: 'Alt+KeyY' }],
   },
@@ -81,19 +114,22 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'atx-heading', meta: { level: 1 }, text: '# ' },
     holds: 'words',
     element: null,
+    icon: null,
     section: 'headings',
-    menu: ['1', '2', '3', '4', '5', '6'].map((level) => ({
-      title: `Heading ${level}`,
-      subTitle: `${'#'.repeat(Number(level))} Lorem Ipsum...`,
-      parameter: level,
-      command: `heading ${level}`,
-      keys: `Digit${level}`,
+    menu: [Heading1, Heading2, Heading3, Heading4, Heading5, Heading6].map((icon, index) => ({
+      title: `Heading ${index + 1}`,
+      subTitle: `${'#'.repeat(index + 1)} Lorem Ipsum...`,
+      icon,
+      parameter: `${index + 1}`,
+      command: `heading ${index + 1}`,
+      keys: `Digit${index + 1}`,
     })),
   },
   'setext-heading': {
     empty: { name: 'setext-heading', meta: { level: 1, underline: '===' }, text: '' },
     holds: 'words',
     element: null,
+    icon: null,
     section: null,
     menu: [],
   },
@@ -101,15 +137,17 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'table', children: [row, row] },
     holds: 'rows',
     element: 'figure',
+    icon: Table,
     section: 'advanced blocks',
     menu: [{ title: 'Table Block', subTitle: '|Lorem | Ipsum |', command: 'table', keys: 'Shift+KeyT' }],
   },
-  'table.row': { empty: row, holds: 'cells', element: null, section: null, menu: [] },
-  'table.cell': { empty: cell, holds: 'words', element: null, section: null, menu: [] },
+  'table.row': { empty: row, holds: 'cells', element: null, icon: null, section: null, menu: [] },
+  'table.cell': { empty: cell, holds: 'words', element: null, icon: null, section: null, menu: [] },
   'math-block': {
     empty: { name: 'math-block', text: '', meta: { mathStyle: '' } },
     holds: 'source',
     element: 'pre',
+    icon: SquareSigma,
     section: 'advanced blocks',
     menu: [{ title: 'Display Math', subTitle: '$$ Lorem Ipsum $$', command: 'mathblock', keys: 'Alt+KeyM' }],
   },
@@ -117,6 +155,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'html-block', text: '<div>\n\n</div>' },
     holds: 'source',
     element: 'pre',
+    icon: CodeXml,
     section: 'advanced blocks',
     menu: [{ title: 'HTML Block', subTitle: '<div> Lorem Ipsum </div>', command: 'html', keys: 'Alt+KeyJ' }],
   },
@@ -124,6 +163,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'code-block', meta: { type: 'fenced', lang: '' }, text: '' },
     holds: 'source',
     element: 'pre',
+    icon: SquareCode,
     section: 'advanced blocks',
     menu: [{ title: 'Code Block', subTitle: '```java Lorem Ipsum ```', command: 'pre', keys: 'Alt+KeyC' }],
   },
@@ -131,6 +171,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'block-quote', children: [paragraph] },
     holds: 'blocks',
     element: 'blockquote',
+    icon: TextQuote,
     section: 'advanced blocks',
     menu: [{ title: 'Quote Block', subTitle: '>Lorem Ipsum ...', command: 'blockquote', keys: 'Alt+KeyQ' }],
   },
@@ -138,6 +179,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'order-list', meta: { start: 1, loose: true, delimiter: '.' }, children: [item] },
     holds: 'items',
     element: 'ol',
+    icon: ListOrdered,
     section: 'list blocks',
     menu: [{ title: 'Order List', subTitle: '1. Lorem Ipsum ...', command: 'ol-order', keys: 'Alt+KeyO' }],
   },
@@ -145,6 +187,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'bullet-list', meta: { marker: '-', loose: false }, children: [item] },
     holds: 'items',
     element: 'ul',
+    icon: List,
     section: 'list blocks',
     menu: [{ title: 'Bullet List', subTitle: '- Lorem Ipsum ...', command: 'ul-bullet', keys: 'Alt+KeyU' }],
   },
@@ -152,15 +195,17 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'task-list', meta: { marker: '-', loose: false }, children: [task] },
     holds: 'items',
     element: 'ul',
+    icon: ListTodo,
     section: 'list blocks',
     menu: [{ title: 'To-do List', subTitle: '- [x] Lorem Ipsum ...', command: 'ul-task', keys: 'Alt+KeyX' }],
   },
-  'list-item': { empty: item, holds: 'blocks', element: 'li', section: null, menu: [] },
-  'task-list-item': { empty: task, holds: 'blocks', element: 'li', section: null, menu: [] },
+  'list-item': { empty: item, holds: 'blocks', element: 'li', icon: null, section: null, menu: [] },
+  'task-list-item': { empty: task, holds: 'blocks', element: 'li', icon: null, section: null, menu: [] },
   footnote: {
     empty: { name: 'footnote', meta: { identifier: '' }, children: [paragraph] },
     holds: 'blocks',
     element: null,
+    icon: Asterisk,
     section: null,
     menu: [],
   },
@@ -168,9 +213,11 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
     empty: { name: 'diagram', text: '', meta: diagramMeta('mermaid') },
     holds: 'source',
     element: 'figure',
+    icon: null,
     section: 'diagrams',
     menu: DIAGRAM_TYPE.map((type) => ({
       title: DIAGRAMS[type].title,
+      icon: DIAGRAMS[type].icon,
       subTitle: `By ${type}`,
       parameter: type,
       command: type,
@@ -196,3 +243,5 @@ export const OFFERED_BLOCKS = BLOCK_NAMES.flatMap((name) => {
   return menu.map((entry) => ({ ...entry, name, holds, section, label: `${name} ${entry.parameter ?? ''}`.trimEnd() }))
 })
 export const offeredAs = (label: string) => OFFERED_BLOCKS.find((block) => block.label === label)
+export const iconOf = (label: string): IconNode =>
+  offeredAs(label)?.icon ?? (isBlockName(label) ? KINDS[label].icon : null) ?? Pilcrow

@@ -178,6 +178,12 @@ export function replaceAside(block: Parent, states: readonly IBlockState[]) {
   vorna.editor.history.inNewestStep(() => replaceByRow(block, blocks))
 }
 
+/** The label of what a block is now. An underlined heading is one of its level. */
+export function labelOf(block: Parent): string {
+  if (block.is('atx-heading') || block.is('setext-heading')) return `atx-heading ${block.meta.level}`
+  return block.is('diagram') ? `diagram ${block.meta.type}` : block.blockName
+}
+
 export function canTurnInto(block: Parent, label: string): boolean {
   if (block.is('paragraph')) {
     if (!block.firstContentInDescendant()?.text.trim()) return label !== 'frontmatter'

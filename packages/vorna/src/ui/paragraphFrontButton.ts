@@ -3,13 +3,14 @@ import { throttle } from 'es-toolkit'
 import { GripVertical, type IconNode } from 'lucide'
 import { isList } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
+import { iconOf } from '../block/kinds'
+import { labelOf } from '../block/turnInto'
 import { h } from '../inlineRenderer/elements'
 import { morph } from '../inlineRenderer/morph'
 import type { IUiPluginInstance } from '../types'
 import { findScrollContainer, isElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { BlockDrag } from './blockDrag'
-import { iconOfLabel, labelOf } from './blockIcons'
 import { HoldDrag } from './holdDrag'
 import { drawIcon } from './icons'
 import { titleOf } from './quickInsertItems'
@@ -92,7 +93,7 @@ export class ParagraphFrontButton implements IFloatTool, IUiPluginInstance {
     if (!block) return
     const picture = (icon: IconNode, name: string) => h('div', [name], [drawIcon(icon)])
     const label = labelOf(block)
-    const pictures = [picture(iconOfLabel(label), 'paragraph'), picture(GripVertical, 'drag')]
+    const pictures = [picture(iconOf(label), 'paragraph'), picture(GripVertical, 'drag')]
     this._container.ariaLabel = this.vorna.i18n.t(titleOf(label))
     morph(this._container, h('div', [], [h('div', ['vn-icon-wrapper'], pictures)]))
     this._container.style.height = getComputedStyle(block.domNode).lineHeight

@@ -1,13 +1,12 @@
 import { Copy, type IconNode, Pilcrow, Trash2 } from 'lucide'
 import type { Parent } from '../block/base/parent'
-import { canTurnInto } from '../block/turnInto'
+import { canTurnInto, labelOf } from '../block/turnInto'
 import { deleteBlock, duplicateBlock, insertParagraphBeside } from '../editor/commands/blocks'
 import { turnBlockInto } from '../editor/commands/paragraph'
 import { h } from '../inlineRenderer/elements'
 import { isTyping } from '../utils'
 import type { Vorna } from '../vorna'
 import { BaseMenu } from './baseMenu'
-import { iconOfLabel, labelOf } from './blockIcons'
 import { drawIcon } from './icons'
 import { ALL_MENU_CONFIG, type IBlockItem, shortcutText } from './quickInsertItems'
 
@@ -78,9 +77,9 @@ export class ParagraphFrontMenu extends BaseMenu {
     this.container.replaceChildren(h('ul', [], [...(row.length > 0 ? kindsAndLine : []), ...items], { role: 'none' }))
   }
 
-  private _drawKind({ label, title, subTitle }: IBlockItem, isCurrent: boolean): HTMLElement {
+  private _drawKind({ label, title, subTitle, icon: node }: IBlockItem, isCurrent: boolean): HTMLElement {
     const name = this.vorna.i18n.t(title)
-    const icon = drawIcon(iconOfLabel(label))
+    const icon = drawIcon(node)
     icon.title = `${name}\n${subTitle}`
     return h('div', ['turn-into-item', label, isCurrent ? 'active' : ''], [icon], {
       role: 'menuitem',

@@ -5,7 +5,6 @@ import type { I18n } from '../i18n'
 import { h } from '../inlineRenderer/elements'
 import type { Vorna } from '../vorna'
 import { BaseScrollFloat } from './baseScrollFloat'
-import { iconOfLabel } from './blockIcons'
 import { misfit } from './findItems'
 import { drawIcon } from './icons'
 import { getLabelFromEvent, type IBlockItem, type IBlockSection, MENU_CONFIG, shortcutText } from './quickInsertItems'
@@ -90,13 +89,13 @@ export class ParagraphQuickInsertMenu extends BaseScrollFloat<IBlockItem> {
   }
 
   private _drawItem(item: IBlockItem): HTMLElement {
-    const { label, title, subTitle, command } = item
+    const { label, title, subTitle, icon, command } = item
     const name = h('div', ['big-title'], [this.vorna.i18n.t(title)], { title: subTitle })
     return h(
       'div',
       ['item'],
       [
-        drawIcon(iconOfLabel(label)),
+        drawIcon(icon),
         h('div', ['description'], [name]),
         h('div', ['short-cut'], [h('span', [], [shortcutText(this.vorna, command, item)])]),
       ],

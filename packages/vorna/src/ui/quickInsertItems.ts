@@ -1,5 +1,6 @@
 /** The kinds of blocks that menus offer, in sections. */
-import { MENU_SECTIONS, OFFERED_BLOCKS, offeredAs } from '../block/kinds'
+import type { IconNode } from 'lucide'
+import { iconOf, MENU_SECTIONS, OFFERED_BLOCKS, offeredAs } from '../block/kinds'
 import { isOsx } from '../config'
 import type { Vorna } from '../vorna'
 
@@ -7,6 +8,7 @@ export interface IBlockItem {
   /** In English, by which it is translated. */
   title: string
   subTitle: string
+  icon: IconNode
   label: string
   /** What a host calls it. */
   command: string
@@ -36,6 +38,7 @@ export const MENU_CONFIG: readonly IBlockSection[] = MENU_SECTIONS.map((name) =>
     ({ title, subTitle, label, command, keys }) => ({
       title,
       subTitle,
+      icon: iconOf(label),
       label,
       command,
       ...(keys && readKeys(keys)),

@@ -19,6 +19,7 @@ import {
   insertBlockBelowByLabel,
   insertFrontMatterAtStart,
   keepsText,
+  labelOf,
   newListState,
   replaceBlockByLabel,
   replaceBySource,
@@ -79,7 +80,7 @@ function convertOrInsertBelow(vorna: Vorna, block: Parent, label: string) {
 
 /** For a label that `canTurnInto` lets through, wherever the caret is. A list's own kind takes the list away. */
 export function turnBlockInto(vorna: Vorna, block: Parent, label: string) {
-  const isSame = label === (block.is('atx-heading') ? `atx-heading ${block.meta.level}` : block.blockName)
+  const isSame = label === labelOf(block)
   if (isList(block)) {
     if (isSame) resetToParagraph(vorna, block)
     else convertList(vorna, block, label)
