@@ -1,6 +1,6 @@
 /** Place, size and state of a window's frame. The browser tells none of it by itself: it must be asked. */
 import type { Session } from './browser'
-import { Gone } from './pipe'
+import { ignoreGone } from './pipe'
 import type { Bounds, WindowState } from './types'
 
 interface FrameListener {
@@ -73,15 +73,13 @@ export class Frame {
   /** No protocol can hold a user to a minimum size, so a window that was made too small grows again. */
   #settle(): void {
     clearTimeout(this.#settleTimer)
-    this.#settleTimer = setTimeout(async () => {
-      try {
-        await this.refresh()
-        const { minWidth = 0, minHeight = 0 } = this.limits
-        const { width, height } = this.bounds
-        if (this.state === 'normal' && (width < minWidth || height < minHeight)) await this.setBounds({ width, height })
-      } catch (error) {
-        if (!(error instanceof Gone)) throw error
-      }
-    }, SETTLES_AFTER)
+    this.#settleTimer = setTimeout(() => this.#growToLimits().catch(ignoreGone), SETTLES_AFTER)
+  }
+
+  async #growToLimits(): Promise<void> {
+    await this.refresh()
+    const { minWidth = 0, minHeight = 0 } = this.limits
+    const { width, height } = this.bounds
+    if (this.state === 'normal' && (width < minWidth || height < minHeight)) await this.setBounds({ width, height })
   }
 }

@@ -33,6 +33,11 @@ export class Gone extends Error {
   override name = 'Gone'
 }
 
+/** For answers that nobody needs then. */
+export function ignoreGone(error: unknown): void {
+  if (!(error instanceof Gone)) throw error
+}
+
 /** The browser has no codes for these. */
 const GONE = /No target with given id|Session with given id|Browser window not found|context|navigated or closed|object/
 

@@ -4,7 +4,7 @@
  */
 import type { Session } from './browser'
 import { isLong, type LongMessages } from './longMessages'
-import { Gone } from './pipe'
+import { ignoreGone } from './pipe'
 import { SharedData } from './sharedData'
 import { decode, encode } from './wire'
 
@@ -98,11 +98,8 @@ export class ScriptEnd {
         arguments: [{ value: given }, { value: number }],
         silent: true,
       })
-      .catch((error: unknown) => {
-        // The page was left or closed while the message was under way: nobody is there to read it.
-        if (error instanceof Gone) return
-        throw error
-      })
+      // The page was left or closed while the message was under way: nobody is there to read it.
+      .catch(ignoreGone)
       .finally(() => {
         this.#unread.delete(number)
         this.longMessages?.remove(number)

@@ -4,26 +4,18 @@ import type { Session } from './browser'
 import { pathOf } from './fileAddresses'
 import { Frame } from './frame'
 import { guard } from './gate'
-import {
-  type FromHost,
-  HOST_BINDING,
-  HOST_WORLD,
-  type MenuWords,
-  PAGE_BINDING,
-  type PageSetup,
-  type ToHost,
-} from './inject/contract'
+import { type FromHost, HOST_BINDING, HOST_WORLD, type MenuWords, PAGE_BINDING, type ToHost } from './inject/contract'
 import hostScript from './inject/host.ts?script'
-import pageScript from './inject/page.ts?script'
-import { type Channels, readSyncRequest } from './ipc'
-import { LongMessages } from './longMessages'
-import { PartReader } from './parts'
-import { Gone } from './pipe'
+import type { Channels } from './ipc'
+import { PageScript } from './pageScript'
+import { ignoreGone } from './pipe'
+import { Pulse } from './pulse'
+import { Questions } from './questions'
 import { ScriptEnd } from './scriptEnd'
 import { ShownMenus } from './shownMenus'
 import type { Bounds, KeyInput, Menu, Win, WindowOptions, WindowState } from './types'
+import { WindowFocus } from './windowFocus'
 import { findSystemId, keepAbove } from './windowSystem'
-import { decode, encode, type MainMessage, type PageMessage } from './wire'
 
 /** What the windows of one application share. */
 export interface Surroundings {
@@ -48,58 +40,32 @@ export interface Surroundings {
   words(): MenuWords
 }
 
-/** How long a page may be silent before it counts as hanging. */
-const PING_EVERY = 5000
-const HANGS_AFTER = 10_000
-
 /** A page's wish to go elsewhere that led to nothing must not pass for the reason of a later question. */
 const WISH_LASTS = 1000
 
-function ignoreGone(error: unknown): void {
-  if (!(error instanceof Gone)) throw error
-}
-
-type HostListener = (message: FromHost) => void
-
 export class PageWindow extends EventEmitter implements Win {
   isDestroyed = false
-  isFocused = false
-  isHanging = false
   isCrashed = false
   readonly #frame: Frame
+  readonly #focus: WindowFocus
+  readonly #pulse: Pulse
+  readonly #questions = new Questions((question) => this.tellHost(question))
   readonly #menus = new ShownMenus(
     (message) => this.tellHost(message),
     () => this.surroundings.words(),
   )
-  readonly #longMessages: LongMessages
-  #page: ScriptEnd
-  #host: ScriptEnd
+  readonly #page: PageScript
+  readonly #host: ScriptEnd
   #address = ''
   /** The last page of the application that was here. */
   #pageAddress = ''
-  #mainContext = 0
-  #received = 0
-  #parts = new PartReader()
-  /** Synchronous questions that overtook the messages sent before them. */
-  #overtaken: { after: number; go(): void }[] = []
   #keyListeners = new Set<(key: KeyInput) => boolean>()
   #asksNamedKeys = false
-  #hostListeners = new Set<HostListener>()
-  #questions = new Set<ToHost>()
   /** Loads that the main process asked for and that have not replaced the document yet: it is not asked again. */
   #loads = 0
   /** The page has just asked to be replaced; the question whether it may be left is about that, not about closing. */
   #wish: { isReload: boolean; at: number } | null = null
   #zoom = 1
-  #pinged = 0
-  #pingTimer: NodeJS.Timeout | undefined
-  /** By a dialog of the browser or the system, which is no fault of the page. */
-  #isBlocked = false
-  #pretendsFocus = false
-  #blurTimer: NodeJS.Timeout | undefined
-  #heldBackAt = Number.NEGATIVE_INFINITY
-  /** One at a time has the focus lent. */
-  #focusedWork: Promise<unknown> = Promise.resolve()
 
   constructor(
     readonly id: number,
@@ -111,15 +77,22 @@ export class PageWindow extends EventEmitter implements Win {
       stateChanged: (state) => this.emit('state', state),
       resized: () => this.emit('resize'),
     })
-    const key = `rt-${Math.random().toString(36).slice(2)}`
-    this.#longMessages = new LongMessages(surroundings.messageFolder, key)
-    this.#page = new ScriptEnd(
-      session,
-      `(() => { const e = window['${key}']; delete window['${key}']; return e })()`,
-      this.#longMessages,
+    this.#focus = new WindowFocus(session, (isOn) => {
+      this.emit(isOn ? 'focus' : 'blur')
+      this.#frame.refresh().catch(ignoreGone)
+    })
+    this.#pulse = new Pulse(
+      () => session.send('Runtime.evaluate', { expression: '1' }),
+      (isHanging) => this.emit(isHanging ? 'unresponsive' : 'responsive'),
     )
+    const { channels, messageFolder } = surroundings
+    this.#page = new PageScript(session, messageFolder, {
+      ready: () => this.emit('ready'),
+      receive: (message) => channels.receive(this, message, (answer) => this.#page.tell(answer)),
+      answer: (request) => channels.answerSync(this, request),
+    })
     this.#host = new ScriptEnd(session, 'globalThis.rtHost')
-    this.#install(key)
+    this.#install()
   }
 
   get targetId(): string {
@@ -130,14 +103,10 @@ export class PageWindow extends EventEmitter implements Win {
   // The page
 
   /** Everything goes out at once, before the window runs its first script; the pipe keeps the order. */
-  #install(key: string): void {
+  #install(): void {
     const { session } = this
-    const { appUrl, isInApp, startUrl, bridgeScript, boot, channels } = this.surroundings
+    const { appUrl, isInApp, startUrl, readsFiles, bridgeScript, boot } = this.surroundings
     session.on('Target.detachedFromTarget', () => this.#closed())
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string }
-      if (isDefault && frameId === session.targetId) this.#mainContext = context.id
-    })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.#address = frame.url
@@ -145,15 +114,12 @@ export class PageWindow extends EventEmitter implements Win {
         this.#pageAddress = frame.url
         this.isCrashed = false
       }
-      this.#received = 0
-      this.#parts = new PartReader()
-      this.#overtaken = []
       this.#wish = null
       this.#leaveDocument()
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpening(type))
     session.on('Page.javascriptDialogClosed', () => {
-      this.#isBlocked = false
+      this.#pulse.isBlocked = false
     })
     session.on('Page.frameRequestedNavigation', ({ reason, frameId }) => {
       if (frameId === session.targetId) this.#wish = { isReload: reason === 'reload', at: performance.now() }
@@ -170,35 +136,22 @@ export class PageWindow extends EventEmitter implements Win {
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === HOST_BINDING) this.#hostSays(JSON.parse(payload) as FromHost, executionContextId)
-      else if (name === PAGE_BINDING && executionContextId === this.#mainContext && isInApp(this.#address)) {
-        const message = this.#parts.read(payload)
-        if (message !== null) this.#pageSays(decode(message, this.#page.shared) as PageMessage, executionContextId)
-      }
+      else if (name === PAGE_BINDING && isInApp(this.#address)) this.#page.hear(payload, executionContextId)
     })
     let installed: Promise<unknown> = Promise.resolve()
     guard(session, {
       ready: () => installed,
       isInApp,
-      readsFiles: this.surroundings.readsFiles,
+      readsFiles,
       isOwnPage: (url) => pathOf(url) === pathOf(startUrl),
-      isMessageWritten: (url) => this.#longMessages.isWritten(pathOf(url)),
-      isEndlessDrawing: (drawing) => this.isEndlessDrawing(drawing),
+      isMessageWritten: (url) => this.#page.isMessageWritten(url),
+      isEndlessDrawing: (drawing) => this.#page.isEndlessDrawing(drawing),
       answer: async (kind, body) => {
         if (kind === 'key') return JSON.stringify(this.#askKey(JSON.parse(body) as KeyInput) ? this.#page.unread : null)
         if (!isInApp(this.#address)) throw new Error('Only pages of the application may ask.')
-        if (kind === 'message') return this.#page.unreadMessage(Number(body)) ?? ''
-        const request = readSyncRequest(body)
-        if (this.#received < request.after)
-          await new Promise<void>((go) => this.#overtaken.push({ after: request.after, go }))
-        return channels.answerSync(this, request)
+        return this.#page.answer(kind, body)
       },
     })
-    const setup: PageSetup = { appUrl, key, longMessages: this.#longMessages.address, boot }
-    const source = [
-      `window.__rtSetup = ${JSON.stringify(setup)}`,
-      pageScript,
-      `if (window.__runtime) try {\n${bridgeScript}\n} finally { delete window.__runtime }`,
-    ].join('\n;')
     installed = Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -207,7 +160,7 @@ export class PageWindow extends EventEmitter implements Win {
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: HOST_WORLD }),
       // It hears keys before the page, which tells it from its first line on when it cannot take them.
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: hostScript, worldName: HOST_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#page.source(appUrl, boot, bridgeScript) }),
     ])
     installed.catch(ignoreGone)
   }
@@ -219,7 +172,7 @@ export class PageWindow extends EventEmitter implements Win {
   show(o: WindowOptions): void {
     const { width, height, x, y, minWidth, minHeight, state = 'normal', zoom = 1 } = o
     // Whoever opens the window wants to hear of its focus, also when it had it before the page.
-    this.isFocused = false
+    this.#focus.isOn = false
     this.#zoom = zoom
     this.#frame.limits = { minWidth, minHeight }
     this.setBounds({ width, height, x, y })
@@ -246,7 +199,7 @@ export class PageWindow extends EventEmitter implements Win {
       .then(({ errorText }) => {
         if (errorText) this.emit('load-failed', `${errorText}; @ ${url}`)
       }, ignoreGone)
-    this.#pingTimer ??= setInterval(() => this.#ping(), PING_EVERY).unref()
+    this.#pulse.start()
   }
 
   #leaveDocument(): void {
@@ -259,47 +212,8 @@ export class PageWindow extends EventEmitter implements Win {
     this.load(this.#pageAddress)
   }
 
-  #pageSays(message: PageMessage, contextId: number): void {
-    this.#received++
-    switch (message.t) {
-      case 'hello':
-        this.#page.connect(contextId).catch(ignoreGone)
-        this.emit('ready')
-        break
-      case 'files':
-        this.#findPaths(message.id, message.count).then(
-          (paths) => this.#tellPage({ t: 'paths', id: message.id, paths }),
-          ignoreGone,
-        )
-        break
-      case 'send':
-      case 'invoke':
-        this.surroundings.channels.receive(this, message, (answer) => this.#tellPage(answer))
-    }
-    for (const question of this.#overtaken.splice(0)) {
-      if (question.after <= this.#received) question.go()
-      else this.#overtaken.push(question)
-    }
-  }
-
-  #tellPage(message: MainMessage): void {
-    this.#page.post(encode(message, this.#page.isConnected ? this.#page.shared : undefined))
-  }
-
   send(channel: string, ...args: unknown[]): void {
-    if (!this.isDestroyed) this.#tellPage({ t: 'push', channel, args })
-  }
-
-  async #findPaths(id: number, count: number): Promise<string[]> {
-    const list = (await this.#page.call('files', id))?.objectId
-    if (!list) return []
-    const paths: string[] = []
-    const { result } = await this.session.send('Runtime.getProperties', { objectId: list, ownProperties: true })
-    for (const { name, value } of result) {
-      if (!value?.objectId || !/^\d+$/.test(name) || Number(name) >= count) continue
-      paths[Number(name)] = (await this.session.send('DOM.getFileInfo', { objectId: value.objectId })).path
-    }
-    return paths
+    if (!this.isDestroyed) this.#page.tell({ t: 'push', channel, args })
   }
 
   // -------------------------------------------------------------------------------------------
@@ -311,46 +225,17 @@ export class PageWindow extends EventEmitter implements Win {
     return this.#host.isPresent
   }
 
-  /**
-   * Shows a dialog of the layer until `answer` gives something for a message of the isolated script. Null
-   * when the window closed under it. A page that reloads meanwhile shows the dialog again.
-   */
+  /** Shows a dialog of the layer until `answer` gives something. Null when the window closes under it. */
   async ask<T>(
     question: ToHost,
     answer: (message: FromHost) => T | undefined | Promise<T | undefined>,
   ): Promise<T | null> {
-    if (this.isDestroyed) return null
-    return new Promise((resolve, reject) => {
-      const finish = () => {
-        this.#questions.delete(question)
-        this.#hostListeners.delete(listener)
-        this.off('closed', closed)
-      }
-      const closed = () => {
-        finish()
-        resolve(null)
-      }
-      const listener: HostListener = async (message) => {
-        try {
-          const found = await answer(message)
-          if (found === undefined) return
-          finish()
-          resolve(found)
-        } catch (error) {
-          finish()
-          reject(error)
-        }
-      }
-      this.#questions.add(question)
-      this.#hostListeners.add(listener)
-      this.once('closed', closed)
-      this.tellHost(question)
-    })
+    return this.isDestroyed ? null : this.#questions.ask(question, answer)
   }
 
   /** Whether the page is there to draw a dialog. */
   get canDraw(): boolean {
-    return !this.isDestroyed && !this.isHanging
+    return !this.isDestroyed && !this.#pulse.isHanging
   }
 
   #hostSays(message: FromHost, contextId: number): void {
@@ -362,10 +247,10 @@ export class PageWindow extends EventEmitter implements Win {
         if (!this.surroundings.isInApp(this.#address)) break
         // Else the "back" button of a mouse would leave the page for the empty one before it.
         this.session.send('Page.resetNavigationHistory').catch(ignoreGone)
-        this.#focusChanged(message.hasFocus)
+        this.#focus.told(message.hasFocus)
         break
       case 'focus':
-        if (!this.#pretendsFocus) this.#focusChanged(message.on)
+        this.#focus.told(message.on)
         break
       case 'resize':
         this.#frame.refresh().catch(ignoreGone)
@@ -377,7 +262,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.emit('context-menu', message.info)
         break
       case 'printing':
-        this.#isBlocked = message.on
+        this.#pulse.isBlocked = message.on
         break
       case 'zoom-gesture':
         this.emit('zoom-gesture', message.direction)
@@ -398,20 +283,7 @@ export class PageWindow extends EventEmitter implements Win {
         this.#menus.popupClosed(message.id)
         break
     }
-    for (const listener of this.#hostListeners) listener(message)
-  }
-
-  /** A close that is held back costs the page its focus for a moment, which nobody needs to know. */
-  #focusChanged(isFocused: boolean): void {
-    clearTimeout(this.#blurTimer)
-    if (isFocused === this.isFocused) return
-    const change = () => {
-      this.isFocused = isFocused
-      this.emit(isFocused ? 'focus' : 'blur')
-      this.#frame.refresh().catch(ignoreGone)
-    }
-    if (isFocused) change()
-    else this.#blurTimer = setTimeout(change, performance.now() - this.#heldBackAt < 1000 ? 500 : 50)
+    this.#questions.hear(message)
   }
 
   #greetHost(contextId: number): void {
@@ -420,7 +292,7 @@ export class PageWindow extends EventEmitter implements Win {
     if (this.#asksNamedKeys) this.tellHost({ t: 'named-keys', on: true })
     if (this.#zoom !== 1) this.tellHost({ t: 'zoom', factor: this.#zoom })
     this.#menus.drawBar()
-    for (const question of this.#questions) this.tellHost(question)
+    this.#questions.askAgain()
     // The keyboard stays with the process that has gone until the window is given the focus again.
     if (this.isCrashed && this.isFocused) this.session.send('Page.bringToFront').catch(ignoreGone)
     // Without an act of the user the browser would ignore the handler that holds a close back.
@@ -455,6 +327,9 @@ export class PageWindow extends EventEmitter implements Win {
     this.#menus.popup(menu, x, y, closed)
   }
 
+  get isFocused(): boolean {
+    return this.#focus.isOn
+  }
   get bounds(): Bounds {
     return this.#frame.bounds
   }
@@ -516,10 +391,10 @@ export class PageWindow extends EventEmitter implements Win {
 
   #dialogOpening(type: string): void {
     if (type !== 'beforeunload') {
-      this.#isBlocked = true
+      this.#pulse.isBlocked = true
       return
     }
-    this.#heldBackAt = performance.now()
+    this.#focus.closeHeldBack()
     const wish = this.#wish && performance.now() - this.#wish.at < WISH_LASTS ? this.#wish : null
     this.#wish = null
     // A window of the layer's own has nobody to ask.
@@ -538,53 +413,15 @@ export class PageWindow extends EventEmitter implements Win {
 
   #end(): void {
     this.isDestroyed = true
-    this.isFocused = false
-    clearInterval(this.#pingTimer)
-    clearTimeout(this.#blurTimer)
-    this.#frame.end()
-    this.#menus.end()
-  }
-
-  #ping(): void {
-    if (this.#isBlocked) return
-    const now = performance.now()
-    if (this.#pinged) {
-      if (!this.isHanging && now - this.#pinged > HANGS_AFTER) {
-        this.isHanging = true
-        this.emit('unresponsive')
-      }
-      return
-    }
-    this.#pinged = now
-    const answered = () => {
-      this.#pinged = 0
-      if (!this.isHanging || this.isDestroyed) return
-      this.isHanging = false
-      this.emit('responsive')
-    }
-    this.session.send('Runtime.evaluate', { expression: '1' }).then(answered, answered)
+    for (const part of [this.#focus, this.#pulse, this.#frame, this.#menus, this.#questions]) part.end()
   }
 
   // -------------------------------------------------------------------------------------------
   // The rest
 
-  /** Some of the browser's services answer only to the page that has the focus. */
+  /** For what the browser does only for the page that has the focus. */
   evaluateFocused(expression: string): Promise<unknown> {
-    const work = this.#focusedWork.then(async () => {
-      if (await this.evaluate('document.hasFocus()')) return this.evaluate(expression)
-      this.#pretendsFocus = true
-      try {
-        await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-        return await this.evaluate(expression)
-      } finally {
-        await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
-        const hasFocus = await this.evaluate('document.hasFocus()')
-        this.#pretendsFocus = false
-        this.#focusChanged(hasFocus === true)
-      }
-    })
-    this.#focusedWork = work.catch(() => undefined)
-    return work
+    return this.#focus.lend(() => this.evaluate(expression))
   }
 
   /** Runs a script in the page's own world with a user's rights. */
@@ -608,8 +445,8 @@ export class PageWindow extends EventEmitter implements Win {
     await this.evaluate('new Promise((done) => setTimeout(() => { window.print(); done() }))')
   }
 
-  async isEndlessDrawing(drawing: string): Promise<boolean> {
-    return (await this.#page.call('isEndlessDrawing', drawing))?.value === true
+  isEndlessDrawing(drawing: string): Promise<boolean> {
+    return this.#page.isEndlessDrawing(drawing)
   }
 
   async editCommand(command: string): Promise<void> {
