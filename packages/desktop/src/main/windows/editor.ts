@@ -5,7 +5,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
 import type { RawDocument, TabOptions } from '../../common/records'
@@ -23,6 +22,7 @@ import { showEditorContextMenu } from '../services/contextMenu'
 import { tellFailure } from '../tellFailure'
 import { OpenFiles } from '../watcher'
 import { lookOfWindow } from './look'
+import { PageFailures } from './pageFailures'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { getRestoreBufferId, setRestoreBufferId } from './restoreBufferId'
 import { refreshTabs } from './restoredTabs'
@@ -38,11 +38,6 @@ interface FileOpenRequest {
 
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
-
-/** Until somebody who waits for a page that hangs is asked again. */
-const PATIENCE = 20_000
-/** A page has been silent for up to so long when it counts as hanging. */
-const SILENCE = 20_000
 
 function realPath(path: string): string {
   try {
@@ -65,9 +60,7 @@ export class EditorWindow {
   private readonly loading = new Map<string, FileOpenRequest>()
   /** Tabs stand in the order in which they were asked for, whichever document is read first. */
   private lastOpening: Promise<unknown> = Promise.resolve()
-  private isHanging = false
-  private hasCrashed = false
-  private closeAskedAt = Number.NEGATIVE_INFINITY
+  private failures: PageFailures | null = null
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
 
@@ -123,26 +116,12 @@ export class EditorWindow {
   }
 
   private followPage(win: Win): void {
+    this.failures = new PageFailures(win, () => this.reloadCrashed(win))
     win.once('ready', () => {
       this.pageLoaded(win)
       win.on('ready', () => this.pageReloaded(win))
     })
     win.on('load-failed', (reason: string) => log.error(`The window failed to load or was cancelled: ${reason}`))
-    win.on('unresponsive', () => {
-      this.isHanging = true
-      log.warn(`The page of window ${win.id} does not answer.`)
-      // Somebody who has asked for the close already needs no second question.
-      if (performance.now() - this.closeAskedAt < SILENCE) app.windowManager.close(win)
-      else this.pageHangs(win).catch(ignoreClosed)
-    })
-    win.on('responsive', () => {
-      this.isHanging = false
-    })
-    win.on('crashed', () => {
-      this.isHanging = false
-      this.hasCrashed = true
-      this.pageCrashed(win).catch(ignoreClosed)
-    })
     win.on('zoom-gesture', (direction: 'in' | 'out') => void zoomWindow(win, direction).catch(ignoreClosed))
     win.on('context-menu', (request) => showEditorContextMenu(win, request))
   }
@@ -152,9 +131,9 @@ export class EditorWindow {
       // One window closes; when all are to go, the application says so afterwards.
       app.editorBufferStore.isQuitting = false
       // A page that never loaded holds nothing, and one that is gone or hangs cannot answer; its stored state remains.
-      if (this.hasCrashed || this.isHanging || this.lifecycle !== 'ready') app.windowManager.close(win)
+      if (!this.failures?.canAnswer || this.lifecycle !== 'ready') app.windowManager.close(win)
       else {
-        this.closeAskedAt = performance.now()
+        this.failures.closeAsked()
         push(win, 'ov::ask-for-close')
       }
     })
@@ -206,37 +185,6 @@ export class EditorWindow {
     })
   }
 
-  private async pageCrashed(win: Win): Promise<void> {
-    log.error('The renderer process has crashed unexpected or is killed (crashed).')
-    const { response } = await runtime.dialog.message(win, {
-      type: 'warning',
-      message: t('crash.title'),
-      detail: t('crash.pageEnded'),
-      buttons: [t('dialog.close'), t('crash.reload'), t('crash.keepOpen')],
-      defaultId: 1,
-      cancelId: 2,
-    })
-    if (win.isDestroyed) return
-    if (response === 0) app.windowManager.close(win)
-    if (response === 1) this.reloadCrashed(win)
-  }
-
-  /** Its frame's button does nothing meanwhile: the browser waits for the page's word. */
-  private async pageHangs(win: Win): Promise<void> {
-    while (this.isHanging && !win.isDestroyed) {
-      const { response } = await runtime.dialog.message(win, {
-        type: 'warning',
-        message: t('crash.hangs'),
-        detail: t('crash.hangsDetail'),
-        buttons: [t('crash.wait'), t('dialog.close')],
-        defaultId: 0,
-        cancelId: 0,
-      })
-      if (response === 1) win.close()
-      await sleep(PATIENCE, undefined, { ref: false })
-    }
-  }
-
   // -------------------------------------------------------------------------------------------
   // Opening
 
@@ -248,7 +196,7 @@ export class EditorWindow {
     this.openTabs(filePaths.map((filePath, at) => ({ filePath, options: {}, selected: at === 0 })))
   }
 
-  openTabs(requests: FileOpenRequest[]): void {
+  private openTabs(requests: FileOpenRequest[]): void {
     for (const given of requests) {
       const request = { ...given, filePath: this.findOpened(given.filePath) }
       const { filePath, options, selected } = request
@@ -395,8 +343,7 @@ export class EditorWindow {
   private forgetPage(win: Win): void {
     app.windowManager.watcher.unwatch(win)
     this.forgetAll()
-    this.hasCrashed = false
-    this.isHanging = false
+    this.failures?.forget()
   }
 
   /** The object is of no use afterwards. */
