@@ -13,7 +13,7 @@ import { useToolbarStore } from '../toolbar'
 import type { AutoSave } from './autoSave'
 import type { EditorState } from './state'
 
-export interface ContentCommit {
+interface ContentCommit {
   id: string
   markdown: string
   wordCount?: WordCount
