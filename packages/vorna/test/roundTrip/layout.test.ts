@@ -169,6 +169,23 @@ test.each([
 })
 
 test.each([
+  ['a\nb\n', 'xa\nb\n'],
+  ['a\nb\n', 'a\nx b\n'],
+  ['a\nb\n', 'ab\n'],
+  ['a\nb\n', 'a\nx\nb\n'],
+  ['a\nb\n', 'a\nb\nx\n'],
+  ['a\nb\n', 'a\n  x\n\n    y\nb\n'],
+  ['a\nb\n', 'a\n\nb\n'],
+  ['a\nb\n', 'a\n'],
+  ['a\nb\n', 'b\n'],
+  ['a\n  b\n', 'a\nb\n'],
+  ['a\n  b\n', 'a\n  xb\n'],
+])('code that stands further in than it must stays there with all its lines: %j, %j', (code, edited) => {
+  const text = (code: string) => `* c\n\n    ~~~ js\n${code.replace(/^(?=.)/gm, '    ')}    ~~~\n* d\n`
+  expect(given(text(code)).after(states(text(edited))).text).toBe(text(edited))
+})
+
+test.each([
   ['> a\n', '> ', 'block-quote'],
   ['- a\n', '  ', 'bullet-list'],
 ])('an empty paragraph at the end of %j takes words, and goes without a trace', (markdown, lead, name) => {

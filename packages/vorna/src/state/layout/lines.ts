@@ -40,17 +40,25 @@ export function inTabs(lines: readonly ILine[], own: readonly ILine[], isCareful
   })
 }
 
-/** What has changed in the writer's text, carried over to the author's lines. The others are the same ones. */
+/**
+ * What has changed in the writer's text, carried over to the author's lines. The others are the same ones. A block that
+ * begins further in than it must stands there with all its lines.
+ */
 export function editedLines(own: readonly ILine[], before: string, after: string): ILine[] {
-  const lines = edited(textOf(own), before, after).split('\n')
-  const texts = own.map(({ text }) => text)
+  const indent = ' '.repeat(Math.max(0, spacesAt(own[0]!.text) - spacesAt(before)))
+  const texts = own.map(({ text }) => (text.startsWith(indent) ? text.slice(indent.length) : text))
+  const lines = edited(texts.join('\n'), before, after).split('\n')
   const { start, end } = sameEnds(texts, lines)
   return lines.map((text, index) => {
     if (index < start) return own[index]!
     if (index >= lines.length - end) return own[index - lines.length + own.length]!
-    return { ...own[Math.max(0, Math.min(index, own.length - end - 1))], text }
+    const former = own[Math.max(0, Math.min(index, own.length - end - 1))]!
+    const isIn = isBlankLine(former) || former.text.startsWith(indent)
+    return { ...former, text: text && isIn ? indent + text : text }
   })
 }
+
+const spacesAt = (text: string) => text.search(/[^ ]|$/)
 
 /** That a text begins no block is said by the file alone, and as long as it looks like one. */
 const unescaped = (text: string) => text.replace(/^( *\d*)\\/, '$1')
