@@ -200,6 +200,7 @@ export class Vorna {
   getState(): IBlockState[] {
     return this.editor.jsonState.getState()
   }
+  /** All laid out in one way. What is saved, and shown as plain text, is `getText`. */
   getMarkdown(): string {
     return giveData(this.editor.clipboard.uploads.resolve(this.editor.jsonState.getMarkdown(true)))
   }

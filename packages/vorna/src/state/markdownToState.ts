@@ -186,8 +186,12 @@ export class MarkdownToState {
         }
       case 'list':
         return this.#list(token, depth + 1)
+      case 'list_item':
+      case 'checkbox':
+        // They stand in lists alone.
+        return null
       default:
-        debug.warn(`Unknown type ${token.type}`)
+        debug.warn('Unknown type', token satisfies never)
         return null
     }
   }
