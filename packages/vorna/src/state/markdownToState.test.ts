@@ -178,6 +178,13 @@ test('follows its other switches', () => {
   expect(read('```\n\n\na\n\n\n```', { trimUnnecessaryCodeBlockEmptyLines: true })).toEqual([code('a')])
 })
 
+test.each(['- ', '2. b'])('an item below a footnote without an indent is none of its text: %j', (item) => {
+  expect(read(`[^a]: one\n${item}\n`, { footnote: true })).toMatchObject([
+    { children: [paragraph('one')] },
+    ...read(item),
+  ])
+})
+
 test.each(['- a\n\n  -\nb', '- a\n  - b\n  -\nc', '> > a\n> [^b]: c', '> > a\n> $$\n> b\n> $$'])(
   'reads %j as it does below a formula and a note',
   (markdown) => {

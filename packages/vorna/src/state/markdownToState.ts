@@ -95,41 +95,36 @@ export class MarkdownToState {
   /** Never empty: an empty text is one empty paragraph. */
   generate(given: string): IBlockState[] {
     const markdown = holdData(given)
-    const states = this.#read(markdown)
-    if (markdown.includes('<!--')) keepShownMarks(states)
+    const blocks = this.#outermost(markdown)
+    for (const block of blocks) SOURCES.set(block.state, block)
+    const states: IBlockState[] =
+      blocks.length > 0 ? blocks.map(({ state }) => state) : [{ name: 'paragraph', text: '' }]
     return markdown === given ? states : giveInSources(states)
   }
 
   /** The outermost blocks, each with the source up to the next one. */
   readSources(markdown: string): ISourceBlock[] {
-    const text = markdown.replace(/\r\n?/g, '\n')
-    const plain = () => plainParagraphs(text).map((state) => ({ state, source: `${sourceOf(state)}\n\n` }))
-    if (isUnreadable(text)) return plain()
-    try {
-      return this.#outermost(text).map((block) => ({ ...block, state: giveInSources([block.state])[0]! }))
-    } catch (error) {
-      if (error instanceof RangeError) return plain()
-      throw error
-    }
-  }
-
-  #read(markdown: string): IBlockState[] {
-    if (isUnreadable(markdown)) return plainParagraphs(markdown)
-    try {
-      const states = this.#outermost(markdown).map((block) => {
-        SOURCES.set(block.state, block)
-        return block.state
-      })
-      return states.length > 0 ? states : [{ name: 'paragraph', text: '' }]
-    } catch (error) {
-      // The stack overflowed, in the lexer or here.
-      if (error instanceof RangeError) return plainParagraphs(markdown)
-      throw error
-    }
+    const blocks = this.#outermost(markdown.replace(/\r\n?/g, '\n'))
+    return blocks.map((block) => ({ ...block, state: giveInSources([block.state])[0]! }))
   }
 
   #outermost(markdown: string): ISourceBlock[] {
-    return withSources(lexBlock(markdown, this.#options), (token) => this.#block(token, 0))
+    const blocks =
+      this.#lexed(markdown) ?? plainParagraphs(markdown).map((state) => ({ state, source: `${sourceOf(state)}\n\n` }))
+    if (markdown.includes('<!--')) keepShownMarks(blocks.map(({ state }) => state))
+    return blocks
+  }
+
+  /** Null for what nobody can read. */
+  #lexed(markdown: string): ISourceBlock[] | null {
+    if (isUnreadable(markdown)) return null
+    try {
+      return withSources(lexBlock(markdown, this.#options), (token) => this.#block(token, 0))
+    } catch (error) {
+      // The stack overflowed, in the lexer or here.
+      if (error instanceof RangeError) return null
+      throw error
+    }
   }
 
   /** Quotes, items and notes always hold something to put the caret in. */

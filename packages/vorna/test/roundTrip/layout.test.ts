@@ -6,6 +6,7 @@ import { Layout } from '../../src/state/layout/authorsText'
 import type { IDialect } from '../../src/state/layout/parts'
 import { MarkdownToState } from '../../src/state/markdownToState'
 import { rewriteBlock } from '../../src/state/rewriteBlock'
+import { ExportMarkdown } from '../../src/state/stateToMarkdown'
 import type { IBlockState, IBulletListState } from '../../src/types'
 import { random } from '../support/random'
 import { read, settled, WHOLE_DIALECT, write } from './compare'
@@ -163,6 +164,12 @@ test.each([
     '-\ta\n\n\t1.\tb\n-\tc\n\n\t        d\n-\te\n',
   ],
   ['two lists in other columns become one', ' *  a\n\nb\n\n*    c\n', ' *  a\n\n*    c\n'],
+  ['two quotes become one', '> a\n\n>b c\n>\n>- \td\n>\te\n', '> ab c\n>\n>- \td\n>\te\n'],
+  [
+    'the text below a close list of tabs comes into its last item',
+    '*\ta\n\t1)\tb\n*\td e f\n\n`g`\n',
+    '*\ta\n\t1)\tb\n*\td\n\n\t`g`\n',
+  ],
   ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)
@@ -627,6 +634,15 @@ test('HTML that is just being typed leaves all around it as it was', () => {
   const edited = [...states('one\n\n| xa |\n| - |\n'), { name: 'html-block', text: 'y<p>two</p>' } as const]
   const layout = given('one\n\n| a |\n| - |\n\n<p>two</p>\n').after(edited)
   expect(layout.text).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
+})
+
+test('a source of HTML that becomes text says so itself, and hides nothing', () => {
+  const writer = new ExportMarkdown()
+  const quote: IBlockState = { name: 'block-quote', children: [{ name: 'html-block', text: 'a <!-- b\n\nc -->' }] }
+  const { text } = Layout.of('', states(''), { ...dialect, hide: (some) => writer.hide(some), ownsLists: true }).after([
+    quote,
+  ])
+  expect(text).toBe('> a <!-- b\n>\n> c -->\n')
 })
 
 test('what comes into an empty item of a list with wide markers leaves the other items alone', () => {

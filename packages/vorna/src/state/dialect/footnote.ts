@@ -6,6 +6,8 @@ const DEFINITION = /^ {0,3}\[\^([^^[\]\s]+)(?<!\\)\]:[ \t]*/
 const BLANK = /^[ \t]*$/
 const INDENTED = /^(?: {4}| {0,3}\t)/
 const FENCE = /^(?:`{3}|~{3})/
+/** No text goes on with an item, whatever its number, unless it could be a line of that text's own block. */
+const ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)/
 /** Code, headings, fences, breaks and table rows: nothing that a later line could continue. */
 const CLOSED_LINE = /^(?: {4}| {0,3}(?:\t|#{1,6}(?:[ \t]|$)|`{3}|~{3}|\||([-*_])(?:[ \t]*\1){2,}[ \t]*$))/
 
@@ -56,7 +58,7 @@ export function footnoteExtension(): MarkedExtension {
           const { lexer } = this
           const contentStart = definition[0].length
           const { lheadingLineInterrupt } = lexer.tokenizer.rules.other
-          const end = endOfDefinition(src, contentStart, (line) => lheadingLineInterrupt.test(line))
+          const end = endOfDefinition(src, contentStart, (line) => ITEM.test(line) || lheadingLineInterrupt.test(line))
           const raw = src.slice(0, end)
           const text = footnoteBody(raw.slice(contentStart))
           const token: Tokens.Generic = { type: 'footnote', raw, identifier: definition[1], tokens: [] }

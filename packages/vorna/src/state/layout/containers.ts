@@ -97,6 +97,9 @@ export function linesInside(state: IBlockState, lines: readonly ILine[], lead: I
   })
 }
 
+/** Quotes have the same mark, with a space behind it or not. */
+const isSameLead = (one: string, other: string) => one.replace(/> $/, '>') === other.replace(/> $/, '>')
+
 /** The same the other way round. What has not changed is as it was. */
 export function linesAround(inner: readonly ILine[], { first, rest }: ILead): ILine[] {
   return (inner.length > 0 ? inner : [{ text: '' }]).map((line: ILine, index) => {
@@ -105,7 +108,8 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const [from, ...others] = leads ?? []
     // An empty line does not tell how others begin.
     const isBelowText = index > 0 && !isBlankLine(inner[index - 1]!)
-    const isThere = from?.usual === usual && (from.text !== '' || text === '') && (!from.isLazy || isBelowText)
+    const isThere =
+      from && isSameLead(from.usual, usual) && (from.text !== '' || text === '') && (!from.isLazy || isBelowText)
     if (isThere && from.text === text) return { text: from.whole, leads: others }
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it, and so does a part of a tab.

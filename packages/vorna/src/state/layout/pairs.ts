@@ -16,6 +16,9 @@ export function keyOf(state: IBlockState | undefined): string {
   return `${state.children.length} ${keyOf(state.children[0])} ${keyOf(state.children.at(-1))}`
 }
 
+/** Of a block with all that stands in it. */
+const wordsIn = (state: IBlockState): string => ('text' in state ? state.text : state.children.map(wordsIn).join('\n'))
+
 /** For each block what it was before; undefined for a new one. */
 export function pair(old: readonly IBlockState[], next: readonly IBlockState[]): Array<IPair | undefined> {
   const { start: head, end: tail } = sameEnds(old, next)
@@ -62,11 +65,12 @@ export function pair(old: readonly IBlockState[], next: readonly IBlockState[]):
 
 /** Where there are enough for all that are `left`, the best one is good enough. */
 function mostLike(old: readonly IBlockState[], state: IBlockState, places: readonly number[], left: number) {
-  const text = JSON.stringify(state)
+  const textOf = (state: IBlockState) => `${state.name}\n${wordsIn(state)}`
+  const text = textOf(state)
   let best: number | undefined
   let most = 0
   for (const place of places) {
-    const other = JSON.stringify(old[place])
+    const other = textOf(old[place]!)
     const { start, end } = changeBetween(text, other)
     const share = (start + text.length - end) / Math.min(text.length, other.length)
     if (share > most) [best, most] = [place, share]
