@@ -1,6 +1,7 @@
 import { isEqual } from 'es-toolkit'
 import type { Content } from './block/base/content'
 import type { Parent } from './block/base/parent'
+import { replaceWord } from './block/base/words'
 import { PARSE_AFFECTING_OPTIONS, VORNA_DEFAULT_OPTIONS } from './config'
 import { APPEARANCE, applyAppearance, getContainer } from './container'
 import { Editor } from './editor'
@@ -225,7 +226,7 @@ export class Vorna {
   }
   /** Applies the edits that wait for the next frame. */
   flush() {
-    this.editor.activeContentBlock?.commitComposed()
+    this.editor.activeContentBlock?.composing.record()
     this.editor.jsonState.flush()
   }
   /** Before the text goes to a file or out of sight: markers of a format for words that did not come stay behind. */
@@ -391,7 +392,7 @@ export class Vorna {
     const content = this.editor.activeContentBlock
     let isReplaced = false
     this.editor.history.asOneStep(() => {
-      isReplaced = content?.replaceCurrentWordInlineUnsafe(word, replacement) ?? false
+      isReplaced = content !== null && replaceWord(content, word, replacement)
     })
     return isReplaced
   }

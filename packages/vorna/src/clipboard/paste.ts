@@ -154,8 +154,8 @@ const isWords = ([first, second]: readonly IBlockState[]) =>
 /** What a command has just begun waits for words: blocks would part its markers. In a cell all is words. */
 function dropBegunFormats(hub: Clipboard, markdownOf: () => string) {
   const content = placeOf(hub)?.first
-  if (!content || !isFormat(content) || !content.hasEmptyFormats || content.is('table.cell.content')) return
-  if (!isWords(readMarkdown(hub.vorna, markdownOf()))) content.takeBackFormats()
+  if (!content || !isFormat(content) || !content.typing.hasEmptyFormats || content.is('table.cell.content')) return
+  if (!isWords(readMarkdown(hub.vorna, markdownOf()))) content.typing.dropFormats()
 }
 
 /** Blocks that are pasted in front of a heading's words leave it a heading. */

@@ -14,7 +14,7 @@ export function composeBesideSyntax({ domNode, editor }: Vorna) {
   const range = selection?.isCollapsed ? selection.getRangeAt(0) : null
   // Beside a picture there may be no text at all, or that of a line's end.
   if (range && !(range.startContainer instanceof Text) && range.startContainer.hasChildNodes())
-    return editor.selection.getSelection()?.anchor.block.composeBesideSign(range)
+    return editor.selection.getSelection()?.anchor.block.composing.besideSign(range)
   const text = selection?.isCollapsed ? selection.anchorNode : null
   const syntax = text?.parentElement?.closest<HTMLElement>(SYNTAX)
   const content = findContentDOM(text ?? null)

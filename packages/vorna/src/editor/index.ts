@@ -171,7 +171,7 @@ export class Editor {
     }
     const { block } = selection.anchor
     this.activeContentBlock = block
-    if ((isInputEvent(event) || isKeyboardEvent(event)) && !event.isComposing) block.endComposed()
+    if ((isInputEvent(event) || isKeyboardEvent(event)) && !event.isComposing) block.composing.end()
     switch (event.type) {
       case 'click':
         this.selection.column.end()
@@ -198,7 +198,7 @@ export class Editor {
 
   /** A key that nobody but the text under the caret wants. */
   keyInText(event: KeyboardEvent, place: ITextPlace) {
-    place.block.endComposed()
+    place.block.composing.end()
     // A key that is held down is not released in between: the syntax at the caret follows all the same.
     if (event.repeat) place.block.keyupHandler(event)
     const act = () => place.block.keydownHandler(event)

@@ -106,10 +106,10 @@ export function composeOverBlocks(vorna: Vorna) {
   if (vorna.suggestInitials) {
     // The browser counts on from there, wherever the caret has gone.
     first.setCursor(start, start)
-    first.refusedOver = selected
+    first.composing.refusedOver = selected
     vorna.eventCenter.emit('suggest-blocked', 'cross-paragraph')
   } else if (format) {
-    format.clearForTyping({ start, end })
+    format.typing.clear({ start, end })
   } else {
     cutAsStep(vorna, true)
     vorna.editor.history.continueStep()

@@ -137,7 +137,7 @@ function settle(content: Format, decision: Decision) {
   const before = content.previousContentInContext()
   const beside = before ?? content.nextContentInContext()
   if (!beside || (isOpening && !block.isOutMostBlock)) return
-  const hasCaret = content.hasSelection
+  const hasCaret = content.getCursor() !== null
   removeWithEmptyContainers(block)
   const offset = before ? before.text.length : 0
   if (hasCaret) beside.setCursor(offset, offset, true)

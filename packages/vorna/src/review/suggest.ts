@@ -3,8 +3,8 @@
  * apart from the guard, which keeps out what no mark can express.
  */
 
-import { emptiedFormats, isAmongLetters } from '../block/base/aimDeletion'
 import { changeText } from '../block/base/changeText'
+import { emptiedFormats, isAmongLetters } from '../block/base/formatText'
 import type { IReadText } from '../block/base/textPieces'
 import { emptied } from '../block/base/typedFormats'
 import { goOnAtEdge, type IPressed, type ITypedAtEdge, pressed } from '../block/base/typedText'

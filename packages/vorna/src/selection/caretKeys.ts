@@ -6,6 +6,7 @@ import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { isOsx } from '../config'
 import { isByLine, isByWord, isSideways, leadsForward } from './arrowKeys'
+import { leaveLetters, leaveLines } from './leaveText'
 import { revealCaret } from './revealCaret'
 import { letterBeside } from './seenText'
 import { wordBeside } from './seenWords'
@@ -32,7 +33,7 @@ export function stepSideways(content: Content, event: KeyboardEvent): boolean {
     content.follow(moved, !letter?.isAmongLetters || content.checkNeedRender(moved) || content.checkNeedRender())
     revealCaret(content.vorna.domNode)
   } else if (!event.shiftKey) {
-    content.leave(isForward, isWord)
+    leaveLetters(content, isForward, isWord)
   }
   return true
 }
@@ -60,7 +61,7 @@ export function stepLine(content: Content, event: KeyboardEvent): boolean {
   if (!cursor) return false
   event.preventDefault()
   const isUp = event.key === 'ArrowUp'
-  if (!content.selection.column.step(content, cursor.focus.offset, isUp)) content.leaveLines(isUp, cursor)
+  if (!content.selection.column.step(content, cursor.focus.offset, isUp)) leaveLines(content, isUp, cursor)
   revealCaret(content.vorna.domNode)
   return true
 }

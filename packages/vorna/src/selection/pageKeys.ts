@@ -4,6 +4,7 @@ import { findScrollContainer } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, getCursorCoords } from './dom'
 import { codeFor, placeIn } from './enterText'
+import { appendParagraph } from './leaveText'
 import { endpointAt } from './pagePlaces'
 import type { ITextPlace } from './types'
 
@@ -62,7 +63,7 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   const edge = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
   // Whoever writes on at the end writes below a rule, not in it.
   const isBelow = event.key === end && !event.shiftKey && edge?.is('thematicbreak.content')
-  const block = isBelow ? edge?.appendParagraph() : event.shiftKey ? edge : codeFor(edge)
+  const block = isBelow ? appendParagraph(edge) : event.shiftKey ? edge : codeFor(edge)
   if (!block) return false
   event.preventDefault()
   const { offset } = placeIn(block, event.key === end)

@@ -5,9 +5,9 @@
  * read between two places.
  */
 import { deletedLength } from '../block/base/breakText'
-import { isEmptyAnchor } from '../block/base/changeText'
+
 import type { Content } from '../block/base/content'
-import { isBreakTag, isImage, syntaxOf, tokensAround } from '../block/base/formatText'
+import { isBreakTag, isEmptyAnchor, isImage, syntaxOf, tokensAround } from '../block/base/formatText'
 import { characterOf } from '../inlineRenderer/rules'
 import { validEmoji } from '../inlineRenderer/validEmoji'
 import { body, criticTarget, isAuthorTag, isCritic, isCriticComment, newSide } from '../review/marks'

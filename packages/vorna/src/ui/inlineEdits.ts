@@ -1,8 +1,7 @@
 /** What the tools write into a text: the names of emoji, links and pictures. */
-import { emptiedFormats } from '../block/base/aimDeletion'
 import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
-import { syntaxOf, tokensAround } from '../block/base/formatText'
+import { emptiedFormats, syntaxOf, tokensAround } from '../block/base/formatText'
 import { changedImageTag, imageText } from '../inlineRenderer/imageSource'
 import type { IImageInfo, IImageSource, IRange } from '../types'
 

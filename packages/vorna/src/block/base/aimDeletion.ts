@@ -4,20 +4,20 @@ import { body, collectCritics, span, within } from '../../review/marks'
 import { Reviewed } from '../../review/reviewed'
 import { isByWord } from '../../selection/arrowKeys'
 import { findImageWrapper } from '../../selection/imageSelection'
-import { type ILetter, letterBeside } from '../../selection/seenText'
+import { letterBeside } from '../../selection/seenText'
 import { wordBeside } from '../../selection/seenWords'
 import type { IInlineToken, IRange } from '../../types'
-import { isAnchor } from './changeText'
 import type { Format } from './format'
-import { isImage, syntaxOf, tokensAround } from './formatText'
+import { emptiedFormats, isAmongLetters, isEmptyAnchor, isImage, tokensAround } from './formatText'
+import { suggestOver } from './suggesting'
 
 /** Answers whether that was all that the key does. */
 export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   const isForward = event.key === 'Delete'
   const isWord = isByWord(event)
   // They would take one of the two markers between which nothing was typed yet.
-  if (isForward || isWord) content.dropEmptyFormats()
-  else if (content.takeBackFormats()) {
+  if (isForward || isWord) content.typing.dropFormats()
+  else if (content.typing.dropFormats()) {
     event.preventDefault()
     return true
   }
@@ -59,49 +59,27 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
   if (emptied.length > 0) {
     event.preventDefault()
     content.markInput(isForward ? 'deleteContentForward' : 'deleteContentBackward')
-    content.emptyFormats(emptied)
+    content.typing.emptyFormats(emptied)
     return true
   }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
   // Among letters the page deletes, and the text follows.
   if (letter && whole === range && isAmongLetters(tokens, letter, offset)) return false
   event.preventDefault()
-  content.deleteRange(isSuggesting ? whole : content.withPartner(whole), isForward)
+  deleteRange(content, isSuggesting ? whole : content.pairs.withPartner(whole), isForward)
   return true
 }
 
-/** Whether nothing else changes in a text that loses a letter beside the caret. */
-export const isAmongLetters = (tokens: readonly IInlineToken[], letter: ILetter, caret: number): boolean =>
-  !letter.isThing && (caret === letter.start || caret === letter.end) && !touchesBorder(tokens, letter)
-
-/** Whether a letter stands right beside a format or a thing, or belongs to its syntax. */
-const touchesBorder = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
-  tokensAround(tokens, start, end).some(
-    (token) =>
-      token.type !== 'text' &&
-      (token.range.end === start ||
-        token.range.start === end ||
-        syntaxOf(token).some((syntax) => syntax.start < end && start < syntax.end)),
+/** What the page would not take alone. Links still lead to the anchors in it. */
+function deleteRange(content: Format, range: IRange, isForward: boolean) {
+  const inputType = isForward ? 'deleteContentForward' : 'deleteContentBackward'
+  content.markInput(inputType)
+  if (content.vorna.suggestInitials) return void suggestOver(content, range, '', inputType, 'word')
+  const anchors = tokensAround(content.inlineRenderer.tokensOf(content), range.start, range.end).filter(
+    (token) => isEmptyAnchor(token) && range.start <= token.range.start && token.range.end <= range.end,
   )
-
-/** Those that hold nothing but that letter or picture, the outermost first. */
-export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
-  let inner = letter
-  const emptied = tokensAround(tokens, letter.start, letter.end).filter((token) => !hasOwnMeaning(token))
-  return emptied
-    .toReversed()
-    .filter((token) => {
-      const [opening, closing] = syntaxOf(token)
-      const isEmptied = opening?.end === inner.start && closing?.start === inner.end
-      if (isEmptied) inner = token.range
-      return isEmptied
-    })
-    .toReversed()
+  content.replace(range, anchors.map(({ raw }) => raw).join(''))
 }
-
-/** Without words a review mark is still signed, and links may lead to an anchor. */
-const hasOwnMeaning = (token: IInlineToken) =>
-  token.type === 'critic' || (token.type === 'html_tag' && isAnchor(token.openTag))
 
 /** Whoever suggests takes the word as it reads once all marks are accepted. */
 function wordPastMarks(content: Format, offset: number, isForward: boolean): IRange | null {

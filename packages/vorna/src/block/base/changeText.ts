@@ -11,7 +11,7 @@
 import { body, isCriticComment, within as isPartOf, newSide } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
-import { isImage, placeOverEdge, tokensAround } from './formatText'
+import { isAnchor, isImage, placeOverEdge, tokensAround } from './formatText'
 import {
   beforeEscape,
   type IReadText,
@@ -91,13 +91,6 @@ function besideNotes(tokens: readonly IInlineToken[], { start, end }: IRange): I
     )?.range
   return { start: noteAround(start, end)?.end ?? start, end: noteAround(end, start)?.start ?? end }
 }
-
-/** Whether a tag names its place for links. */
-export const isAnchor = (tag: string) => /^<\w+\s(?:.*\s)?(?:id|name)\s*=/is.test(tag)
-
-/** Links lead to it, and nobody sees it. */
-export const isEmptyAnchor = (token: IInlineToken) =>
-  token.type === 'html_tag' && !token.children?.length && isAnchor(token.openTag)
 
 const WORDS = /^[\p{L}\p{M}\p{N} ]*$/u
 

@@ -1,6 +1,7 @@
 /** The formats of a text: where they are, and what of them is syntax. */
 import { FORMAT_TAG_MAP, FORMAT_TYPES } from '../../config'
 import { isCriticComment } from '../../review/marks'
+import type { ILetter } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
 import type { Content } from './content'
@@ -116,3 +117,43 @@ export function closingOf(token: IInlineToken): IRange {
   if (token.type === 'critic') return { start: end - token.closeMarker.length, end }
   return syntaxOf(token).at(-1) ?? { start: end, end }
 }
+
+/** Whether a tag names its place for links. */
+export const isAnchor = (tag: string) => /^<\w+\s(?:.*\s)?(?:id|name)\s*=/is.test(tag)
+
+/** Links lead to it, and nobody sees it. */
+export const isEmptyAnchor = (token: IInlineToken) =>
+  token.type === 'html_tag' && !token.children?.length && isAnchor(token.openTag)
+
+/** Whether nothing else changes in a text that loses a letter beside the caret. */
+export const isAmongLetters = (tokens: readonly IInlineToken[], letter: ILetter, caret: number): boolean =>
+  !letter.isThing && (caret === letter.start || caret === letter.end) && !touchesBorder(tokens, letter)
+
+/** Whether a letter stands right beside a format or a thing, or belongs to its syntax. */
+const touchesBorder = (tokens: readonly IInlineToken[], { start, end }: IRange): boolean =>
+  tokensAround(tokens, start, end).some(
+    (token) =>
+      token.type !== 'text' &&
+      (token.range.end === start ||
+        token.range.start === end ||
+        syntaxOf(token).some((syntax) => syntax.start < end && start < syntax.end)),
+  )
+
+/** Those that hold nothing but that letter or picture, the outermost first. */
+export function emptiedFormats(tokens: readonly IInlineToken[], letter: IRange): IInlineToken[] {
+  let inner = letter
+  const emptied = tokensAround(tokens, letter.start, letter.end).filter((token) => !hasOwnMeaning(token))
+  return emptied
+    .toReversed()
+    .filter((token) => {
+      const [opening, closing] = syntaxOf(token)
+      const isEmptied = opening?.end === inner.start && closing?.start === inner.end
+      if (isEmptied) inner = token.range
+      return isEmptied
+    })
+    .toReversed()
+}
+
+/** Without words a review mark is still signed, and links may lead to an anchor. */
+const hasOwnMeaning = (token: IInlineToken) =>
+  token.type === 'critic' || (token.type === 'html_tag' && isAnchor(token.openTag))

@@ -102,7 +102,7 @@ export function convertTypedText(typed: Format) {
   }
   rememberColumn(place.content, column, place.content !== content)
   if (!cursor || place.content === content) return
-  place.content.keepPairs(content, start - taken, place.start)
+  place.content.pairs.keep(content, start - taken, place.start)
   place.content.setCursor(place.start, place.end, true)
   if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
 }

@@ -154,10 +154,8 @@ export interface IPressed extends ICaretInText {
 export function pressed({ text, range, typed }: ITyped, read: IReadText['read'], isBegun: boolean): IPressed {
   const source = { text, read }
   if (typed && range.start < range.end) {
-    // A word typed over a bold one is bold: the formats hold beside a letter, which then gives way.
-    const { text: held, inner } = changeText(source, range, piecesOf({ text: 'x', read }), { isWritten: true })
-    const place = { start: inner.start, end: inner.start }
-    return pressed({ text: spliced(held, inner, '').text, range: place, typed }, read, isBegun)
+    const { text: held, offset } = roomFor(source, range)
+    return pressed({ text: held, range: { start: offset, end: offset }, typed }, read, isBegun)
   }
   if (cutsThing(source, range, typed)) {
     const { text: next, inner } = typedOver(source, range, typed)

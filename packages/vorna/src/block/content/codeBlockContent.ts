@@ -3,6 +3,7 @@ import { highlighter } from '../../code/highlighter'
 import { isKnownLanguage, loadedLanguages, loadLanguage, transformAliasToOrigin } from '../../code/languages'
 import type { LineNumbers } from '../../code/lineNumbers'
 import { getCursorCoords, getOffsetOfPosition } from '../../selection/dom'
+import { appendParagraph } from '../../selection/leaveText'
 import type { ISelection } from '../../selection/types'
 import type {
   ICodeBlockState,
@@ -16,7 +17,7 @@ import { firstWordOfInfo, isInputEvent, isKeyboardEvent } from '../../utils'
 import { namespace } from '../../utils/logger'
 import type { Vorna } from '../../vorna'
 import { placeCursorIn } from '../base/breakText'
-import { Content, type IContentCursor, type IRenderCursor } from '../base/content'
+import { Content, type IRenderCursor } from '../base/content'
 import { isListItem, loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { typedColumn } from '../base/typedLine'
@@ -206,28 +207,28 @@ export class CodeBlockContent extends Content {
     if (isInputEvent(event)) this.markInput(event.inputType, event.data)
     const { start, end } = cursor
     const shown = this.#view?.readTyped(document.getSelection()?.anchorNode ?? null) ?? ''
-    const closed = isInputEvent(event) && event.data ? closeLines(shown, start.offset, this.typedPairs) : null
+    const closed = isInputEvent(event) && event.data ? closeLines(shown, start.offset, this.pairs.all) : null
     if (closed) {
       this.text = closed.text
       return super.setCursor(closed.start, closed.end, true)
     }
-    const { text } = this.autoPair(event, shown, start, end, false, false, this.autoPairType)
+    const { text, offset } = this.pairs.complete(event, { text: shown, offset: end.offset })
     this.text = text
-    super.setCursor(start.offset, end.offset, true)
+    super.setCursor(offset, offset, true)
     const isEnd = isInputEvent(event) && /^[`~$>]$/.test(event.data ?? '')
-    const source = isEnd ? this.#closedSource(cursor) : null
+    const source = isEnd ? this.#closedSource(offset) : null
     this.#typedEnd = source === null ? null : { text, source }
   }
 
   /** Without the closing line that ends at the caret; null where there is none. */
-  #closedSource({ start, end }: Pick<IContentCursor, 'start' | 'end'>): string | null {
-    const { outContainer: block } = this
-    if (this.#typedEnd?.text === this.text && start.offset === this.text.length) return this.#typedEnd.source
-    if (start.offset < end.offset || !block || (block.is('code-block') && block.meta.type !== 'fenced')) return null
-    const typed = withoutBlanks(this.text.slice(0, start.offset), typedColumn(block))
-    const behind = this.text.slice(end.offset)
+  #closedSource(start: number, end = start): string | null {
+    const { outContainer: block, text } = this
+    if (this.#typedEnd?.text === text && start === text.length) return this.#typedEnd.source
+    if (start < end || !block || (block.is('code-block') && block.meta.type !== 'fenced')) return null
+    const typed = withoutBlanks(text.slice(0, start), typedColumn(block))
+    const behind = text.slice(end)
     // Brackets that were put in behind the caret stay there, but no line that anybody has written follows.
-    const putIn = this.typedPairs.filter(({ end }) => end <= behind.length)
+    const putIn = this.pairs.all.filter(({ end }) => end <= behind.length)
     const rest = putIn.length > 0 && behind.replace(/\s/g, '').length === putIn.length ? behind : ''
     const source = withoutClosingLine(typed + behind.slice(rest.length), typed.length, block.blockName)
     return source === null ? null : source + rest
@@ -296,13 +297,13 @@ export class CodeBlockContent extends Content {
     const cursor = this.getCursor()
     if (!cursor) return
     if (isKeyboardEvent(event) && event.shiftKey) {
-      const next = this.nextContentInContext() ?? this.appendParagraph()
+      const next = this.nextContentInContext() ?? appendParagraph(this)
       next?.setCursor(0, 0, true)
       return
     }
     const { outContainer: block } = this
     const column = block ? typedColumn(block) : 0
-    const source = this.#closedSource(cursor)
+    const source = this.#closedSource(cursor.start.offset, cursor.end.offset)
     if (block && source !== null) return this.#leave(block, source, column > 0)
     const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
     const left = typed + this.text.slice(this.#endOfLine(cursor.end.offset))
@@ -311,8 +312,8 @@ export class CodeBlockContent extends Content {
 
   /** Behind the quotation marks that were put in and nobody came to: a string, or what was none, ends with its line. */
   #endOfLine(offset: number): number {
-    const { text, typedPairs } = this
-    const isPutIn = (place: number) => typedPairs.some(({ end }) => text.length - end === place)
+    const { text, pairs } = this
+    const isPutIn = (place: number) => pairs.all.some(({ end }) => text.length - end === place)
     while (/["']/.test(text.charAt(offset)) && isPutIn(offset)) offset += 1
     return offset
   }

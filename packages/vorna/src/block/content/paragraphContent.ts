@@ -146,7 +146,7 @@ export class ParagraphContent extends Format {
     const isAtStart = paragraph.isFirstChild() && this.getCursor()?.end.offset === 0
     if (!paragraph.isOnlyChild() && !isAtStart) return super.enterHandler(event)
 
-    this.endTypedText()
+    this.typing.end()
     const typedBreak = this.vorna.suggestInitials ? null : findTypedBreak(paragraph)
     if (typedBreak) return this._endBreak(typedBreak.item, typedBreak.text)
     const cursor = this.getCursor()

@@ -137,6 +137,6 @@ export class TableCellContent extends Format {
     this.domNode.replaceChildren()
     const range = document.createRange()
     range.selectNodeContents(this.domNode)
-    this.composeBesideSign(range)
+    this.composing.besideSign(range)
   }
 }
