@@ -1,8 +1,7 @@
 /** Text that spells a block becomes that block as it is typed. */
-import typingConversions from '../../data/typing-conversions.json'
 import { placeWhenRead } from '../../selection/sourceCursor'
 import { MAX_DEPTH, markersInARow } from '../../state/plainParagraphs'
-import type { IBlockState, IListItemState } from '../../types'
+import type { IBlockState, IListItemState, IRange } from '../../types'
 import { createBlock } from '../registry'
 import { listManner, replaceByRow } from '../turnInto'
 import type { Content } from './content'
@@ -10,36 +9,10 @@ import type { Format } from './format'
 import { isFormat } from './formatText'
 import { blocksAfter, firstNumber, joinNeighborLists, loosenAround, losesNumber, replaceOutside } from './lists'
 import type { Parent } from './parent'
+import { type ISpelled, spelledIn } from './spelling'
 import { copyColumn, placeTypedLine, rememberColumn } from './typedLine'
 
-type Construct =
-  | 'bullet-list'
-  | 'task-list'
-  | 'order-list'
-  | 'atx-heading'
-  | 'setext-heading'
-  | 'block-quote'
-  | 'indented-code'
-  | 'thematic-break'
-
-const { fragments, flags } = typingConversions
-/** Each fragment has one group: the one that is set names the construct. */
-const INLINE_UPDATE_REG = new RegExp(fragments.map(({ source }) => source).join('|'), flags)
-/** A box is text where no bullet stands before it, and must not hide what the other lines spell. */
-const NO_TASK_REG = new RegExp(
-  fragments.map(({ construct, source }) => (construct === 'task-list' ? '(?!)()' : source)).join('|'),
-  flags,
-)
-/** A line without any of these spells nothing. At each key a very long text is searched for them alone. */
-const MARKER_REG = /^(?:\[| {4})|(?:^|\n) {0,3}(?:[*+\-#>=_]|\d{1,9}[.)])/
-
-const TASK_REG = /^\[([x ])\] {1,4}/i
-const LIST_LINE_REG = /^ {0,3}(?:([*+-])|(\d{1,9})([.)])) {1,4}/
-const HEADING_LINE_REG = /^ {0,3}#{1,6}(?=[ \t]|$)/
-const UNDERLINE_REG = /^ {0,3}(?:={3,}|-{3,})(?= |$)/
-const QUOTE_LINE_REG = /^ {0,3}> */
 const NOTE_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
-const BREAK_LINE_REG = /^ {0,3}(?:\* *\* *\*|- *- *-|_ *_ *_)[ *_-]*$/
 
 /**
  * What looks like a marker inside a paragraph, but is text there: the number in "in\n1986. Then", one with nothing
@@ -74,8 +47,8 @@ function placeIn(content: Content, { start, end }: ITypedCaret, by: number): ITy
 interface IRebuild {
   state: IBlockState
   /** The lines around the construct: they stay paragraphs. */
-  before?: readonly string[]
-  after?: readonly string[]
+  before?: string | undefined
+  after?: string | undefined
   /** How far the caret's text has moved to the left. */
   shift?: number
   /** Where the lines behind the construct begin, for a caret in them. */
@@ -133,51 +106,45 @@ function spelledText({ content: { text, parent: block }, start }: ITypedCaret): 
 function convertOnce(place: ITypedCaret): ITypedCaret | null {
   const { content } = place
   const block = content.parent
-  if (!block || content.autoPairType !== 'format') return null
+  if (!block || !isFormat(content)) return null
   const note = convertToNote(place, block)
   if (note) return note
 
-  const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list')
-  const spelling = canBeTask ? INLINE_UPDATE_REG : NO_TASK_REG
-  const spelled = (MARKER_REG.test(content.text) && spelling.exec(spelledText(place))) || null
+  const canBeTask = block.isFirstChild() && block.parent?.parent?.is('bullet-list') === true
+  const spelled = spelledIn(spelledText(place), canBeTask).next().value
   const isSeveral = EMPTY_LINE_REG.test(content.text) || (spelled && spellsSeveral(place, spelled))
   if (block.is('paragraph') && isSeveral) return readAnew(place, block)
-  const [, ...groups] = spelled ?? []
-  const index = groups.findIndex((group) => group !== undefined)
-  const marker = groups[index] ?? ''
-  const construct = fragments[index]?.construct as Construct | undefined
-  switch (construct) {
+  switch (spelled?.construct) {
     case 'bullet-list':
     case 'order-list':
-      return convertToList(place, block)
+      return convertToList(place, block, spelled)
     case 'task-list':
-      return convertToTaskList(place, block)
+      return convertToTaskList(place, block, spelled)
     case 'atx-heading':
-      return convertToAtxHeading(place, block, marker.length)
+      return convertToAtxHeading(place, block, spelled)
     case 'setext-heading':
-      return convertToSetextHeading(place, block, marker)
+      return convertToSetextHeading(place, block, spelled)
     case 'block-quote':
-      return convertToBlockQuote(place, block)
+      return convertToBlockQuote(place, block, spelled)
     case 'indented-code':
-      if (place.start <= marker.length) return convertToIndentedCodeBlock(place, block)
-      return convertBehindTab(place, marker.length)
+      if (place.start <= spelled.end) return convertToIndentedCodeBlock(place, block)
+      return convertBehindTab(place, spelled.end)
     case 'thematic-break':
       // A line of several kinds of markers is text.
-      if (new Set(marker.replaceAll(' ', '')).size === 1) return convertToThematicBreak(place, block)
+      if (new Set(spelled.marker.replaceAll(' ', '')).size === 1) return convertToThematicBreak(place, block, spelled)
   }
   return convertToParagraph(place, block)
 }
-
-const ALL_UPDATES_REG = new RegExp(INLINE_UPDATE_REG.source, `${flags}g`)
 
 /**
  * Whether the text has more than the one marker that can have been typed. It comes from elsewhere then: bullets of another
  * program were replaced by dashes, or it belongs to a document that opened as plain text.
  */
-function spellsSeveral(place: ITypedCaret, first: RegExpExecArray): boolean {
-  const isTyped = place.start <= first.index + first[0].length
-  const [, second] = (isTyped ? spelledText(place) : place.content.text).matchAll(ALL_UPDATES_REG)
-  return second !== undefined
+function spellsSeveral(place: ITypedCaret, first: ISpelled): boolean {
+  const text = place.start <= first.match.end ? spelledText(place) : place.content.text
+  const [, second] = spelledIn(text)
+  // An underline is found behind whatever else there is.
+  return second !== undefined || spelledIn(text.slice(0, first.start)).next().value !== undefined
 }
 
 /** Such a text becomes what it is in a document. */
@@ -196,7 +163,7 @@ function readAnew(place: ITypedCaret, block: Parent): ITypedCaret | null {
 /** Blanks that Tab has put before a text make no code of it while the text is written, but hide no marker either. */
 function convertBehindTab({ content, start, end }: ITypedCaret, blanks: number): ITypedCaret | null {
   const text = content.text.slice(blanks)
-  if (NO_TASK_REG.exec(text)?.index !== 0) return null
+  if (spelledIn(text, false).next().value?.match.start !== 0) return null
   content.text = text
   const place = { content, start: start - blanks, end: end - blanks }
   return convertOnce(place) ?? place
@@ -204,11 +171,11 @@ function convertBehindTab({ content, start, end }: ITypedCaret, blanks: number):
 
 /** Puts the new block where the old one stands, and gives the caret's place in it. */
 function rebuild(place: ITypedCaret, old: Parent, plan: IRebuild): ITypedCaret {
-  const { before = [], after = [], shift = 0, rest = Number.POSITIVE_INFINITY } = plan
+  const { before, after, shift = 0, rest = Number.POSITIVE_INFINITY } = plan
   const { vorna } = place.content
   const container = old.parent
-  const leading = before.length > 0 ? createBlock(vorna, paragraph(before.join('\n'))) : null
-  const trailing = after.length > 0 ? createBlock(vorna, paragraph(after.join('\n'))) : null
+  const leading = before === undefined ? null : createBlock(vorna, paragraph(before))
+  const trailing = after === undefined ? null : createBlock(vorna, paragraph(after))
   const block = createBlock(vorna, plan.state)
 
   if (leading) container?.insertBefore(leading, old)
@@ -228,105 +195,88 @@ function checkText(block: Parent | null) {
   if (content && isFormat(content)) convertTypedText(content)
 }
 
-/** The lines before and after the first one, or the last, that a pattern accepts. */
-function around(place: ITypedCaret, pattern: RegExp, find: 'findIndex' | 'findLastIndex' = 'findIndex') {
-  const lines = place.content.text.split('\n')
-  const index = spelledText(place)
-    .split('\n')
-    [find]((line) => pattern.test(line))
-  const before = lines.slice(0, index)
-  const line = lines[index] ?? ''
-  const start = before.reduce((length, { length: own }) => length + own + 1, 0)
-  return { before, line, after: lines.slice(index + 1), start, rest: start + line.length + 1 }
+/** The line of a marker, and those before and after it. */
+function around({ content: { text } }: ITypedCaret, marker: IRange) {
+  const start = text.lastIndexOf('\n', marker.start - 1) + 1
+  const [line = ''] = text.slice(start).split('\n', 1)
+  const rest = start + line.length + 1
+  return {
+    before: start > 0 ? text.slice(0, start - 1) : undefined,
+    line,
+    after: rest <= text.length ? text.slice(rest) : undefined,
+    start,
+    rest,
+  }
 }
 
-function convertToAtxHeading(place: ITypedCaret, block: Parent, level: number): ITypedCaret | null {
+function convertToAtxHeading(place: ITypedCaret, block: Parent, spelled: ISpelled): ITypedCaret | null {
   const old = block.getState()
+  const level = spelled.marker.length
   const isSame = old.name === 'atx-heading' && old.meta.level === level
   // A heading has one line, but a text of several may have joined it.
   if (isSame && !old.text.includes('\n')) return null
-  const { before, line, after, start, rest } = around(place, HEADING_LINE_REG)
-  return rebuild(place, block, {
-    state: { name: 'atx-heading', meta: { level }, text: line },
-    before,
-    after,
-    shift: start,
-    rest,
-  })
+  const { line, start, ...lines } = around(place, spelled)
+  return rebuild(place, block, { ...lines, state: { name: 'atx-heading', meta: { level }, text: line }, shift: start })
 }
 
-function convertToThematicBreak(place: ITypedCaret, block: Parent): ITypedCaret | null {
+function convertToThematicBreak(place: ITypedCaret, block: Parent, spelled: ISpelled): ITypedCaret | null {
   if (block.blockName === 'thematic-break') return null
-  const { before, line, after, start, rest } = around(place, BREAK_LINE_REG)
-  const state: IBlockState = { name: 'thematic-break', text: line }
-  const next = rebuild(place, block, { state, before, after, shift: start, rest })
+  const { line, start, ...lines } = around(place, spelled)
+  const next = rebuild(place, block, { ...lines, state: { name: 'thematic-break', text: line }, shift: start })
   // More dashes may make it the underline of a title.
   if (isFormat(next.content) && isFormat(place.content)) next.content.continuedAt = place.content.continuedAt
   return next
 }
 
-function convertToSetextHeading(place: ITypedCaret, block: Parent, underline: string): ITypedCaret | null {
+function convertToSetextHeading(place: ITypedCaret, block: Parent, spelled: ISpelled): ITypedCaret | null {
+  const { marker: underline } = spelled
   const level = underline.startsWith('=') ? 1 : 2
   const old = block.getState()
   if (old.name === 'setext-heading' && old.meta.level === level) return null
-  const { before, after, rest } = around(place, UNDERLINE_REG)
-  const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text: before.join('\n') }
+  const { before: text = '', after, rest } = around(place, spelled)
+  const state: IBlockState = { name: 'setext-heading', meta: { level, underline }, text }
   return rebuild(place, block, { state, after, rest })
 }
 
-/** The last line with a marker opens the item. */
-function convertToList(place: ITypedCaret, block: Parent): ITypedCaret | null {
+/** The marker opens an item with all that follows it. */
+function convertToList(place: ITypedCaret, block: Parent, spelled: ISpelled): ITypedCaret | null {
   const { vorna, text } = place.content
-  const { before, line, after, start } = around(place, LIST_LINE_REG, 'findLastIndex')
-  const [opening = '', marker, number, delimiter] = LIST_LINE_REG.exec(line) ?? []
-  const isFirst = before.length === 0
-  if (isFirst && number && delimiter && losesNumber(Number(number), delimiter, block)) {
-    const end = text.indexOf(delimiter)
+  const { before } = around(place, spelled)
+  const isFirst = before === undefined
+  const number = Number.parseInt(spelled.marker, 10)
+  const sign = spelled.marker.trimEnd().slice(-1)
+  const isOrdered = spelled.construct === 'order-list'
+  if (isFirst && isOrdered && losesNumber(number, sign, block)) {
+    const end = text.indexOf(sign)
     place.content.write(`${text.slice(0, end)}\\${text.slice(end)}`, place.start + 1, place.end + 1)
     return null
   }
-  const item: IListItemState = {
-    name: 'list-item',
-    children: [paragraph([line.slice(opening.length), ...after].join('\n'))],
-  }
+  const children: IListItemState[] = [{ name: 'list-item', children: [paragraph(text.slice(spelled.end))] }]
   const { loose } = listManner(vorna)
-  const sign = delimiter === ')' ? ')' : '.'
-  const state: IBlockState = number
-    ? {
-        name: 'order-list',
-        meta: {
-          start: isFirst ? firstNumber(Number(number), sign, block) : Number(number),
-          delimiter: sign,
-          loose,
-        },
-        children: [item],
-      }
-    : {
-        name: 'bullet-list',
-        meta: { marker: marker === '*' || marker === '+' ? marker : '-', loose },
-        children: [item],
-      }
+  const delimiter = sign === ')' ? ')' : '.'
+  const start = isFirst && isOrdered ? firstNumber(number, delimiter, block) : number
+  const state: IBlockState = isOrdered
+    ? { name: 'order-list', meta: { start, delimiter, loose }, children }
+    : { name: 'bullet-list', meta: { marker: sign === '*' || sign === '+' ? sign : '-', loose }, children }
 
-  const shift = start + opening.length
-  const next = rebuild(place, block, { state, before: isFirst ? [] : [before.join('\n').trim()], shift })
+  const next = rebuild(place, block, { state, before: before?.trim(), shift: spelled.end })
   joinNeighborLists(next.content.parent?.parent?.parent)
   // Typed before a space, the marker is complete, and the next space is the one that people type behind it.
-  return { ...next, ignoresSpace: place.start < shift }
+  return { ...next, ignoresSpace: place.start < spelled.end }
 }
 
 /** Only the item that the text opens changes its kind: the list is split around it. */
-function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | null {
+function convertToTaskList(place: ITypedCaret, block: Parent, { marker: box }: ISpelled): ITypedCaret | null {
   const { content } = place
   const item = block.parent
   const list = item?.parent
-  const [box = '', mark] = TASK_REG.exec(content.text) ?? []
   const old = item?.getState()
   if (!item || !list?.is('bullet-list') || old?.name !== 'list-item') return null
   const children = [paragraph(content.text.slice(box.length)), ...old.children.slice(1)]
   const taskList = createBlock(content.vorna, {
     name: 'task-list',
     meta: list.meta,
-    children: [{ name: 'task-list-item', meta: { checked: mark !== ' ' }, children }],
+    children: [{ name: 'task-list-item', meta: { checked: !box.startsWith('[ ') }, children }],
   })
   copyColumn(list, taskList)
   replaceOutside(item, taskList)
@@ -335,20 +285,20 @@ function convertToTaskList(place: ITypedCaret, block: Parent): ITypedCaret | nul
   return target && placeIn(target, place, -box.length)
 }
 
-function convertToBlockQuote(place: ITypedCaret, block: Parent): ITypedCaret {
-  const { before, line, after, start } = around(place, QUOTE_LINE_REG)
-  const rest = line.replace(QUOTE_LINE_REG, '')
-  const lines = [rest, ...after]
+function convertToBlockQuote(place: ITypedCaret, block: Parent, spelled: ISpelled): ITypedCaret {
+  const { text } = place.content
+  const rest = text.slice(spelled.end).replace(/^ +/, '')
   const old = block.getState()
   const inner: IBlockState =
     old.name === 'setext-heading'
-      ? { ...old, text: lines.join('\n') }
+      ? { ...old, text: rest }
       : old.name === 'atx-heading'
-        ? { ...old, text: lines.join(' ') }
-        : paragraph(lines.join('\n'))
-  const shift = start + line.length - rest.length
-  const next = rebuild(place, block, { state: { name: 'block-quote', children: [inner] }, before, shift })
-  return { ...next, ignoresSpace: line.charAt(shift - start - 1) === '>' }
+        ? { ...old, text: rest.replaceAll('\n', ' ') }
+        : paragraph(rest)
+  const shift = text.length - rest.length
+  const state: IBlockState = { name: 'block-quote', children: [inner] }
+  const next = rebuild(place, block, { state, before: around(place, spelled).before, shift })
+  return { ...next, ignoresSpace: shift === spelled.end }
 }
 
 /**
@@ -375,14 +325,13 @@ function convertToNote(place: ITypedCaret, block: Parent): ITypedCaret | null {
 }
 
 function convertToIndentedCodeBlock(place: ITypedCaret, block: Parent): ITypedCaret {
-  const lines = place.content.text.split('\n')
-  const end = lines.findIndex((line) => !line.startsWith('    '))
-  const code = end < 0 ? lines : lines.slice(0, end)
-  const text = code.map((line) => line.slice(4)).join('\n')
+  const [code = ''] = /^(?: {4}.*(?:\n|$))+/.exec(place.content.text) ?? []
+  const rest = place.content.text.slice(code.length)
+  const text = code.replace(/\n$/, '').replace(/^ {4}/gm, '')
   return rebuild(place, block, {
     shift: 4,
     state: { name: 'code-block', meta: { lang: '', type: 'indented' }, text },
-    after: lines.slice(code.length),
+    after: rest || undefined,
   })
 }
 

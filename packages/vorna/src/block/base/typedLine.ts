@@ -9,6 +9,7 @@ import type { Content } from './content'
 import type { Format } from './format'
 import { goesOn, isList, isListItem, joinNeighborLists, type ListBlock, loosenAround, numberAt } from './lists'
 import type { Parent } from './parent'
+import { type Construct, spelledIn } from './spelling'
 import type { TreeNode } from './treeNode'
 
 /** The columns in which lists, and the code in them, begin that were typed with their blanks. */
@@ -34,11 +35,14 @@ export const TAB_COLUMNS = 4
 const TASK_REG = /^\[[x ]\] $/i
 /** It may become any of those below. */
 const BEGUN_REG = /^ *(?:[*+-]|[-_*~`]{1,2}|\$|\d{1,9}[.)]?|#{1,6}|>)?$/
-const ITEM_REG = /^ *(?:[*+-]|\d{1,9}[.)]) $/
-/** They part a text, and nobody wants them in an item because Enter has just made one. */
-const HEADING_REG = /^ *#{1,6} $/
-const BREAK_REG = /^ *([-_*])\1\1$/
-const OTHER_BLOCK_REG = /^ *(?:> |```|~~~|\$\$|\|)$/
+const OTHER_BLOCK_REG = /^(?:```|~~~|\$\$|\|)$/
+
+/** What a line is about to be that holds nothing but a marker yet. */
+function begun(line: string): Construct | null {
+  const text = line.trimStart()
+  const spelled = spelledIn(text, false).next().value
+  return spelled?.match.start === 0 && !text.slice(spelled.end).trim() ? spelled.construct : null
+}
 
 const columnOf = (list: ListBlock): number => typedColumns.get(list) ?? wordsColumnOf(list.parent)
 
@@ -62,6 +66,8 @@ function quotesAround(content: Content): number {
 }
 
 const blanksOf = (typed: string) => typed.search(/[^ ]|$/)
+
+const isItemMarker = (construct: Construct | null) => construct === 'bullet-list' || construct === 'order-list'
 
 interface ITypedLine {
   content: Format
@@ -92,10 +98,12 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   if (!paragraph || !isList(list)) return stays
   const blanks = blanksOf(typed)
   if (BEGUN_REG.test(typed)) return item || blanks > 1 ? null : stays
-  const isItem = ITEM_REG.test(typed)
-  // Before words, dashes are text.
-  const isParting = HEADING_REG.test(typed) || BREAK_REG.test(content.text)
-  const isBlock = isItem || isParting || (blanks > 1 && OTHER_BLOCK_REG.test(typed))
+  const marker = begun(typed)
+  const isItem = isItemMarker(marker)
+  // They part a text, and nobody wants them in an item because Enter has just made one. Before words, dashes are text.
+  const isParting = marker === 'atx-heading' || begun(content.text) === 'thematic-break'
+  const isOther = marker === 'block-quote' || OTHER_BLOCK_REG.test(typed.trimStart())
+  const isBlock = isItem || isParting || (blanks > 1 && isOther)
   const isNew = item !== null && paragraph.isOnlyChild()
   if (isNew && item.is('task-list-item') && TASK_REG.test(typed)) {
     checkboxOf(item)?.update(!typed.startsWith('[ '), 'user')
@@ -140,7 +148,7 @@ function isMarkerOf(item: Parent, marker: string): boolean {
 /** Enter has put the marker there already. */
 function takeMarker(content: Format, typed: string): null {
   // The box comes behind the bullet.
-  if (!ITEM_REG.test(typed) || !content.closestBlock('task-list-item')) content.continuedAt = null
+  if (!isItemMarker(begun(typed)) || !content.closestBlock('task-list-item')) content.continuedAt = null
   content.write(content.text.slice(typed.length), 0)
   // With the same mark typed once more, nothing would be left of the step.
   content.vorna.flush()

@@ -4,6 +4,7 @@ import typingConversions from '../../data/typing-conversions.json'
 import { readBlockFormula } from '../../state/dialect/math'
 import type { IBlockState, ITableCellState, ITableRowState } from '../../types'
 import { diagramMeta, isDiagramType } from '../kinds'
+import { CLOSING_FENCE } from './codeText'
 
 type BlockConversion =
   { kind: 'math' } | { kind: 'code'; lang: string } | { kind: 'table' } | { kind: 'html'; tagName: string }
@@ -13,16 +14,12 @@ const OPENERS = typingConversions.openersOnEnter.map(({ kind, source, flags }) =
   pattern: new RegExp(source, flags),
 }))
 
-const CLOSING_FENCE = /^ {0,3}(?:`{3,}|~{3,})\s*$/
-
 /** Two words and no sign that formulas are made of. */
 const SENTENCE = /^\$\$ +\p{L}+,? \p{L}+[^\\^_=+{}]*$/u
 
 /** The first opener that the text matches, wherever the caret stands in it. */
 export function matchBlockConversion(text: string): BlockConversion | null {
-  const [first = ''] = text.split('\n', 1)
-  // A fence may be made of tildes too.
-  const line = first.replace(/^( {0,3})~{3,}(?=[^~`]*$)/, '$1```')
+  const [line = ''] = text.split('\n', 1)
   for (const { kind, pattern } of OPENERS) {
     const match = pattern.exec(kind === 'html' ? text : line)
     if (!match) continue
@@ -32,8 +29,7 @@ export function matchBlockConversion(text: string): BlockConversion | null {
         // A formula in a sentence is none, nor is the sentence behind the dollars that end one.
         return /^\$\$.+\$\$\s*\S/.test(line) || SENTENCE.test(line) ? null : { kind }
       case 'code':
-        // Nor is a code span: an info string has no backticks.
-        return /^ {0,3}`+[^`]*$/.test(line) ? { kind, lang } : null
+        return { kind, lang }
       case 'table':
         return { kind }
       case 'html':
@@ -136,7 +132,7 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
     case 'code': {
       // What stands behind the language belongs to the fence too.
       const lang = opener.replace(/^ {0,3}[`~]+/, '').trim() || conversion.lang
-      const { source, isClosed } = readSource(lines, CLOSING_FENCE)
+      const { source, isClosed } = readSource(lines)
       const info = opener.replace(/^\s*[`~]+/, '').trim()
       const words = isDiagramType(lang) ? info.slice(lang.length).trim() : ''
       const state: IBlockState = isDiagramType(lang)
@@ -165,8 +161,8 @@ export function openBlock(conversion: BlockConversion, text: string): IOpenedBlo
 }
 
 /** Whoever wrote the whole block by hand has closed it too. */
-function readSource(lines: readonly string[], closer: RegExp) {
-  const isClosed = closer.test(lines.at(-1) ?? '')
+function readSource(lines: readonly string[]) {
+  const isClosed = CLOSING_FENCE.test(lines.at(-1) ?? '')
   return { source: (isClosed ? lines.slice(0, -1) : lines).join('\n'), isClosed }
 }
 

@@ -75,7 +75,7 @@ export function withoutBlanks(text: string, count: number): string {
 }
 
 /** Behind the blanks that Enter has taken over from the line above. */
-const CLOSING_FENCE = /^\s*(?:`{3,}|~{3,})\s*$/
+export const CLOSING_FENCE = /^\s*(?:`{3,}|~{3,})\s*$/
 const CLOSING_DOLLARS = /^\s*\$\$\s*$/
 const CLOSING_LINES: Readonly<Record<string, RegExp>> = {
   'code-block': CLOSING_FENCE,
