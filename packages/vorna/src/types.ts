@@ -7,7 +7,6 @@ import type { JSONOp } from 'ot-json1'
 // ---------------------------------------------------------------------------------------------
 // Document state
 
-export type HeadingLevel = 1 | 2 | 3 | 4 | 5 | 6
 export type ListMarker = '-' | '+' | '*'
 export type TableAlign = 'none' | 'left' | 'center' | 'right'
 export type DiagramType = 'mermaid' | 'vega-lite' | 'plantuml' | 'flowchart' | 'sequence'

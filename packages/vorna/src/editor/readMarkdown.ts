@@ -6,11 +6,6 @@ import type { Vorna } from '../vorna'
 export function readMarkdown({ options }: Vorna, markdown: string, isAtStart = false): IBlockState[] {
   // Front matter ends with a whole line.
   const text = isAtStart && !markdown.endsWith('\n') ? `${markdown}\n` : markdown
-  return new MarkdownToState({
-    footnote: options.footnote,
-    math: options.math,
-    isGitlabCompatibilityEnabled: options.isGitlabCompatibilityEnabled,
-    trimUnnecessaryCodeBlockEmptyLines: options.trimUnnecessaryCodeBlockEmptyLines,
-    frontMatter: options.frontMatter && isAtStart,
-  }).generate(text.toWellFormed())
+  const reader = new MarkdownToState({ ...options, frontMatter: options.frontMatter && isAtStart })
+  return reader.generate(text.toWellFormed())
 }

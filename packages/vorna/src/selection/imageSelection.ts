@@ -1,6 +1,5 @@
 import type { Content } from '../block/base/content'
-import type { Format } from '../block/base/format'
-import { isImage, syntaxOf, tokensAround } from '../block/base/formatText'
+import { isFormat, isImage, syntaxOf, tokensAround } from '../block/base/formatText'
 import { getBlock } from '../block/base/treeNode'
 import { CLASS_NAMES } from '../config'
 import { getImageSrc } from '../inlineRenderer/imageSource'
@@ -176,7 +175,7 @@ export function isInPlace({ block, token }: ISelectedImage): boolean {
 
 /** Where one writes beside a picture: at the edge of a link, as behind linked words, that is outside of it. */
 export function besideImage(block: Content, { range: { start, end } }: IInlineToken): IRange {
-  const tokens = holdsImages(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
+  const tokens = isFormat(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
   const link = tokens.find(({ type }) => type === 'link' || type === 'reference_link')
   const [opening, closing] = link ? syntaxOf(link) : []
   return {
@@ -187,14 +186,12 @@ export function besideImage(block: Content, { range: { start, end } }: IInlineTo
 
 /** Whose source holds this part of the text. */
 export function imageAround(block: Content, start: number, end: number): IInlineToken | undefined {
-  const tokens = holdsImages(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
+  const tokens = isFormat(block) ? tokensAround(block.inlineRenderer.tokensOf(block), start, end) : []
   return tokens.find((token) => isImage(token) && token.range.start <= start && end <= token.range.end)
 }
 
-const holdsImages = (block: Content): block is Format => 'deleteImage' in block
-
 function deleteImage(block: Content, imageInfo: IImageInfo) {
-  if (holdsImages(block)) block.deleteImage(imageInfo)
+  if (isFormat(block)) block.deleteImage(imageInfo)
 }
 
 /**

@@ -1,20 +1,17 @@
 /** What hosts are told about the place of a selection: the formats and the blocks around it, by which their menus go. */
 import { memoize } from 'es-toolkit'
 import type { Content } from '../block/base/content'
-import type { Format } from '../block/base/format'
-import { commandOf } from '../block/base/formatText'
+import { commandOf, isFormat } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
 import { isBlockName, KINDS } from '../block/kinds'
 import type { IAffiliationEntry, IEndpointBlockInfo } from '../events'
 import type { IInlineToken } from '../types'
 
-const offersFormats = (block: Content): block is Format => 'getFormatsInRange' in block
-
 /** Those that hold the selection, each of them or together: the command for them takes them off. */
 export function formatsAround(block: Content): IInlineToken[] {
-  const cursor = offersFormats(block) ? block.getCursor() : null
-  if (!cursor || !offersFormats(block)) return []
+  const cursor = isFormat(block) ? block.getCursor() : null
+  if (!cursor || !isFormat(block)) return []
   const { formats, neighbors } = block.getFormatsInRange(cursor)
   const [start, end] = [cursor.start.offset, cursor.end.offset]
   if (start === end) return formats

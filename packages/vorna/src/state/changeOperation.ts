@@ -8,6 +8,7 @@ import type { JSONOpComponent, JSONOpList } from 'ot-json1'
 import type { IBlockState, IStateOperation, ITextOperation } from '../types'
 import { changeBetween, sameEnds } from '../utils/ranges'
 import { diffToTextOp, JSONState } from './jsonState'
+import { together } from './operations'
 
 type States = readonly IBlockState[]
 
@@ -33,10 +34,8 @@ export function changeOperation(before: States, after: States): IStateOperation 
     }
   }
   const moves = [...rows].sort(([one], [other]) => one - other)
-  return JSONState.compose(branch(edits), branch(moves))
+  return JSONState.compose(together(edits), together(moves))
 }
-
-const branch = (branches: JSONOpList[]): IStateOperation => (branches.length > 1 ? branches : (branches[0] ?? null))
 
 interface IChangedRun {
   from: number

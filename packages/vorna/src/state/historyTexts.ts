@@ -2,7 +2,7 @@ import type { JSONOpList } from 'ot-json1'
 import type { IHistoryEntry } from '../state/historyEntry'
 import type { IBlockState, IHistorySelection, IStateOperation, JSONPath } from '../types'
 import { sameEnds } from '../utils/ranges'
-import { applyOperation } from './operations'
+import { applyOperation, together } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
 
 /** Old text → the text that is to stand in its place. */
@@ -84,5 +84,5 @@ export function replaceRun(
     const inserted = at < afterEnd ? after[at] : undefined
     branches.push([at, { ...(at < beforeEnd && { r: true }), ...(inserted && { i: inserted }) }])
   }
-  return branches.length > 1 ? branches : (branches[0] ?? null)
+  return together(branches)
 }

@@ -27,6 +27,7 @@ import {
   invertTexts,
   isEmptyOperation,
   rowOperation,
+  together,
 } from './operations'
 import { StateReader } from './stateReader'
 import { ExportMarkdown } from './stateToMarkdown'
@@ -190,15 +191,7 @@ export class JSONState {
   }
 
   get #markdownToState(): MarkdownToState {
-    const { footnote, isGitlabCompatibilityEnabled, trimUnnecessaryCodeBlockEmptyLines, frontMatter, math } =
-      this.vorna.options
-    return new MarkdownToState({
-      footnote,
-      isGitlabCompatibilityEnabled,
-      trimUnnecessaryCodeBlockEmptyLines,
-      frontMatter,
-      math,
-    })
+    return new MarkdownToState(this.vorna.options)
   }
 
   /** How Markdown is read and written now. The data of pictures has names in it. */
@@ -368,5 +361,5 @@ function replaceAll(prevState: readonly IBlockState[], nextState: readonly IBloc
     else if (!isEqual(previous, next)) branches.push([index, { r: previous, i: next }])
   }
   for (let index = nextState.length; index < prevState.length; index++) branches.push([index, { r: true }])
-  return branches.length > 1 ? branches : (branches[0] ?? null)
+  return together(branches)
 }

@@ -115,13 +115,15 @@ function putIn(value: unknown, list: JSONOpList, editText: typeof applyText): un
   return next
 }
 
+/** One operation for several branches, each of which goes on from the same place. */
+export const together = (branches: JSONOpList[]): IStateOperation =>
+  branches.length > 1 ? branches : (branches[0] ?? null)
+
 /** What happens to siblings in a row, the path being that of the first. */
 export function rowOperation(path: readonly Key[], components: readonly JSONOpComponent[]): IStateOperation {
   const start = Number(path.at(-1))
-  const branches = components.map((component, index): JSONOpList => [start + index, component])
-  const [first] = branches
-  if (!first) return null
-  return [...path.slice(0, -1), ...(branches.length > 1 ? branches : first)]
+  const row = together(components.map((component, index): JSONOpList => [start + index, component]))
+  return row && [...path.slice(0, -1), ...row]
 }
 
 /**
@@ -135,7 +137,7 @@ export function invertBlocks(operation: IStateOperation, doc: readonly IBlockSta
     const old = here.r === undefined ? undefined : doc[Number(key)]
     return [key, { ...(here.i !== undefined && { r: true }), ...(old && { i: old }) }]
   })
-  return branches.length > 1 ? branches : (branches[0] ?? null)
+  return together(branches)
 }
 
 /** The inverse of an operation that only edits texts, and says what it takes out of them; null for any other. */
