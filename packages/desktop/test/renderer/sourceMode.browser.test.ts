@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { scrollSourceEditorToLine } from '../../src/renderer/src/components/sourceMode/scrollToLine'
-import { createState, replaceText, textOf } from '../../src/renderer/src/components/sourceMode/sourceEditor'
+import { createState, replaceText, showLine, textOf } from '../../src/renderer/src/components/sourceMode/sourceEditor'
 
 afterEach(() => {
   document.documentElement.style.zoom = ''
@@ -28,6 +28,30 @@ test.for([1, 2])('a line that was gone to stays in its place in a window zoomed 
   replaceText(view, text.replace('line 3\n', 'line 3\n\nsomebody wrote\n\nthese\n'), container)
   await expect.poll(isOnTop).toBe(true)
   view.destroy()
+})
+
+test('a line among wrapped ones stands at once where it is wanted, and stays there', async () => {
+  const style = document.createElement('style')
+  style.textContent = '.cm-strong { font-size: 1.2em }'
+  const container = document.createElement('div')
+  container.style.cssText = 'height: 600px; width: 700px; overflow: auto'
+  document.body.append(style, container)
+  const words = '**Words** that wrap. '.repeat(30)
+  const doc = `# Head\n\n${words}\n\n- ${words}\n- ${words}\n\n`.repeat(60)
+  for (const top of [20, 120, 480]) {
+    const state = createState(doc, { theme: '', textDirection: 'ltr', name: '' }, () => {})
+    const view = new EditorView({ state, parent: container })
+    const place = { line: 296, ch: 200, top }
+    const position = state.doc.line(place.line + 1).from + place.ch
+    view.dispatch({ selection: { anchor: position }, scrollIntoView: true })
+    view.focus()
+    showLine(view, place, container)
+    const distance = () => Math.abs((view.coordsAtPos(position)?.top ?? Infinity) - top)
+    expect(distance(), `${top}`).toBeLessThan(2)
+    await new Promise((done) => setTimeout(done, 100))
+    expect(distance(), `${top} later`).toBeLessThan(2)
+    view.destroy()
+  }
 })
 
 /** The caret, or both ends of what is selected, at "|". */

@@ -1,6 +1,6 @@
 /** The plain-text editor: what it can do, and how its text and caret are read and set. */
 import { defaultKeymap, history, historyKeymap, isolateHistory, redo, undo } from '@codemirror/commands'
-import { syntaxHighlighting } from '@codemirror/language'
+import { forceParsing, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorSelection, EditorState, type Extension, type Text, Transaction } from '@codemirror/state'
 import {
   EditorView,
@@ -148,9 +148,17 @@ export function lineInSight(view: EditorView, container: HTMLElement, given?: IL
   return { ...placeOf(doc, first), top: Math.max(topOf(first), top - SEEN) }
 }
 
+/** Lines wrap by their colours and fonts, and the editor guesses how high those are that it has not drawn yet. */
 export function showLine(view: EditorView, line: ILineInSight, container: HTMLElement): void {
+  const { doc } = view.state
+  const position = positionOf(doc, line)
+  forceParsing(view, doc.lineAt(position).to)
   const yMargin = line.top - container.getBoundingClientRect().top
-  view.dispatch({ effects: EditorView.scrollIntoView(positionOf(view.state.doc, line), { y: 'start', yMargin }) })
+  for (let pass = 0; pass < 2; pass++) {
+    view.dispatch({ effects: EditorView.scrollIntoView(position, { y: 'start', yMargin }) })
+    // It draws what it is asked about.
+    view.coordsAtPos(position)
+  }
 }
 
 /**
