@@ -46,6 +46,7 @@ it('names the heading whose link was asked for', async () => {
   // It is there for the mouse once that is over the heading.
   await userEvent.hover(link.parentElement)
   await userEvent.click(link)
+  expect(document.activeElement).toBe(vorna.domNode)
   link.focus()
   await userEvent.keyboard('{Enter} a')
   const [heading] = vorna.getTOC()

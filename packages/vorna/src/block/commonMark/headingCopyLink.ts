@@ -26,6 +26,8 @@ export class HeadingCopyLink extends TreeNode {
   protected override draw(): HTMLElement {
     const element = super.draw()
     element.append(createDomNode('img', { classList: ['vn-icon-inner'], attributes: { src: LinkIcon, alt: '' } }))
+    // The next key is meant for the text.
+    element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', (event) => this.#activate(event))
     element.addEventListener('keydown', (event) => this.#activate(event))
     return element
