@@ -147,8 +147,11 @@ it('gets past lines of images', async () => {
 it.each([
   ['a nested item', '- a\n  - |one\n- two', '- a\n  - |one\n- |two', 1],
   ['two items', '- |one\n- two three\n- four', '- |one\n- two three\n- |four', 2],
+  ['a rule', 'a|bc\n\n---\n\ndef', 'a|bc\n\n---\n\nd|ef', 2],
+  ['drawn blocks', 'a|bc\n\n<!-- x -->\n\n$$\nx\n$$\n\ndef', 'a|bc\n\n<!-- x -->\n\n$$\nx\n$$\n\nd|ef', 3],
+  ['code with its language', 'a|bc\n\n```js\nx\n```\n\ndef', 'a|bc\n\n```js\nx\n```\n\nd|ef', 2],
   ['the rows of a table', '|a\n\n| b   | c   |\n| --- | --- |\n| d   | e   |\n\nf', null, 3],
-])('Shift+Down marks whole lines: %s', async (_name, text, marked, times) => {
+])('Shift+Down marks line by line, and Shift+Up leads back: %s', async (_name, text, marked, times) => {
   const editor = mount(marked ? text : text.replace('|a', '^a'), { caret: marked ? '|' : '^' })
   const before = editor.marked()
   await editor.press('{Shift>}{ArrowDown}{/Shift}'.repeat(times))

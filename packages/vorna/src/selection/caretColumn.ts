@@ -110,7 +110,11 @@ export class CaretColumn {
     const { line } = this._lineBeside(block, offset, isUp ? -1 : 1)
     const place = line && placeInColumn(line, this._left + (this._x ?? 0), block)
     this._isAtLineEnd = line !== null && isEndOf(line, place)
-    if (place !== null) return { block, offset: place }
+    return place === null ? this.extendOver(block, next, isUp) : { block, offset: place }
+  }
+
+  /** Past the rest of its lines. */
+  extendOver(block: Content, next: Content | null, isUp: boolean): ITextPlace {
     if (!next) return placeIn(block, !isUp)
     return { block: next, offset: this.find(next, isUp) ?? placeIn(next, isUp).offset }
   }

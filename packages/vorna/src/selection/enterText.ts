@@ -17,16 +17,17 @@ export const isMarkedWhole = (content: Content) =>
 export const codeFor = (content: Content | null | undefined): Content | null =>
   (content?.is('language-input') ? content.nextContentInContext() : content) ?? null
 
-/** Any text, as the end of a selection meets it. */
-export function neighborOf(content: Content, isForward: boolean): Content | null {
-  return isForward ? codeFor(content.nextContentInContext()) : content.previousContentInContext()
+/** Any text, as the end of a selection meets it. Who moves up means the text above, not the language. */
+export function neighborOf(content: Content, isForward: boolean, isVertical = false): Content | null {
+  if (isForward) return codeFor(content.nextContentInContext())
+  const previous = content.previousContentInContext()
+  return (isVertical && previous?.is('language-input') ? previous.previousContentInContext() : previous) ?? null
 }
 
-/** The text that the caret comes to when it leaves another one. Who moves up means the text above, not the language. */
+/** The text that the caret comes to when it leaves another one. */
 export function textBeside(from: Content, isForward: boolean, isVertical = false): Content | null {
-  let next = neighborOf(from, isForward)
-  while (next?.is('thematicbreak.content') || (isVertical && next?.is('language-input')))
-    next = neighborOf(next, isForward)
+  let next = neighborOf(from, isForward, isVertical)
+  while (next?.is('thematicbreak.content')) next = neighborOf(next, isForward, isVertical)
   return next
 }
 

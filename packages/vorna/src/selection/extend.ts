@@ -87,15 +87,19 @@ function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: b
 
 function lineBeside({ focus, isSelectionInSameBlock }: ISelection, isDown: boolean): ITextPlace | null {
   const { block, offset } = focus
-  if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isDown)
-  return block.selection.column.extend(block, offset, contentBeside(block, isDown), !isDown)
+  const { column } = block.selection
+  const next = contentBeside(block, isDown)
+  const isWhole = !isSelectionInSameBlock && isMarkedWhole(block)
+  return isWhole ? column.extendOver(block, next, !isDown) : column.extend(block, offset, next, !isDown)
 }
 
 /** The text above or below: of a cell that of its column, or what stands there beyond the table. */
 function contentBeside(content: Content, isDown: boolean): Content | null {
   const cell = content.closestBlock('table.cell')
-  if (!cell) return neighborOf(content, isDown)
+  if (!cell) return neighborOf(content, isDown, true)
   const { table, rowOffset, columnOffset } = cell
   const edge = isDown ? table.lastContentInDescendant() : table.firstContentInDescendant()
-  return table.cellAt(rowOffset + (isDown ? 1 : -1), columnOffset)?.firstChild ?? (edge && neighborOf(edge, isDown))
+  return (
+    table.cellAt(rowOffset + (isDown ? 1 : -1), columnOffset)?.firstChild ?? (edge && neighborOf(edge, isDown, true))
+  )
 }
