@@ -77,15 +77,15 @@ afterEach(() => {
 })
 
 /** The tree as a page would build it from the reports; a report that does not fit is an error. */
-function follow(usePolling: boolean) {
+function follow(usePolling: boolean, top = root) {
   const known = new Map<string, 'file' | 'folder'>()
   const faults: string[] = []
   const changed: string[] = []
-  watch = new FolderWatch(root, {
+  watch = new FolderWatch(top, {
     usePolling,
-    isIgnored: createExclusions(root, () => []),
+    isIgnored: createExclusions(top, () => []),
     report: (event, path) => {
-      const isOrphan = path !== root && known.get(dirname(path)) !== 'folder'
+      const isOrphan = path !== top && known.get(dirname(path)) !== 'folder'
       const isRemoval = event.startsWith('unlink')
       if (isOrphan || (isRemoval || event === 'change') !== known.has(path)) faults.push(`${event} ${path}`)
       if (event === 'change') changed.push(path)
@@ -164,6 +164,28 @@ it('reports a replaced file as changed, and is not led astray by links', async (
   await expect.poll(() => changed).toEqual([join(root, 'sub', 'a.md')])
   rmSync(root, { recursive: true })
   await expect.poll(() => known.size).toBe(0)
+  expect(faults).toEqual([])
+})
+
+it.each([false, true])('follows the folder itself, which goes and comes back (polling: %s)', async (usePolling) => {
+  const [parent, away] = [join(root, 'disk'), join(root, 'away')]
+  const folder = join(parent, 'notes')
+  const fill = (name: string) => {
+    mkdirSync(join(folder, 'sub'), { recursive: true })
+    writeFileSync(join(folder, 'sub', name), '')
+  }
+  const { known, faults } = follow(usePolling, folder)
+  const names = () => [...known.keys()].map((path) => relative(folder, path)).sort()
+  const shows = (name: string) => expect.poll(names, { timeout: 5000 }).toEqual(['', 'sub', join('sub', name)])
+  fill('a.md')
+  await shows('a.md')
+  renameSync(parent, away)
+  await expect.poll(names, { timeout: 5000 }).toEqual([])
+  renameSync(away, parent)
+  await shows('a.md')
+  rmSync(folder, { recursive: true })
+  fill('b.md')
+  await shows('b.md')
   expect(faults).toEqual([])
 })
 

@@ -67,8 +67,8 @@ export class FolderWatch {
     private readonly path: string,
     private readonly options: FolderWatchOptions,
   ) {
-    this.ready = this.start()
-    this.ready.then(() => this.poll()).catch((error) => options.failed(error))
+    this.ready = this.findRoot()
+    this.ready.then(() => this.follow()).catch((error) => options.failed(error))
   }
 
   close(): void {
@@ -76,21 +76,32 @@ export class FolderWatch {
     if (this.root) this.release(this.root)
   }
 
-  private async start(): Promise<void> {
-    const stats = await stat(this.path).catch(() => undefined)
-    if (this.isClosed || !stats?.isDirectory()) return
-    this.root = this.createFolder(this.path, [identify(stats)])
+  /**
+   * No watch tells that the folder itself has gone with its disk, has come back or was replaced. A disk that does not
+   * answer has not gone.
+   */
+  private async findRoot(): Promise<void> {
+    const stats = await unlessGone(stat(this.path)).catch(() => null)
+    if (this.isClosed || stats === null) return
+    const identity = stats?.isDirectory() ? identify(stats) : undefined
+    if (this.root && this.root.identities[0] !== identity) {
+      this.remove(this.root)
+      this.root = undefined
+    }
+    if (this.root || !stats || !identity) return
+    this.root = this.createFolder(this.path, [identity])
     this.options.report('addDir', this.path, stats)
     await this.open(this.root)
   }
 
   /** A large tree is looked through less often, so that this never takes more than a small part of the time. */
-  private async poll(): Promise<void> {
+  private async follow(): Promise<void> {
     let took = 0
-    while (this.root && this.options.usePolling && !this.isClosed) {
+    while (!this.isClosed) {
       await delay(Math.max(POLLING_INTERVAL, took * 10), undefined, { ref: false })
       const start = performance.now()
-      await this.readAll(this.root)
+      await this.findRoot()
+      if (this.root && this.options.usePolling) await this.readAll(this.root)
       took = performance.now() - start
     }
   }
@@ -184,10 +195,7 @@ export class FolderWatch {
   private async compare(folder: Folder, names: Iterable<string> | 'all'): Promise<void> {
     const entries = await unlessGone(readdir(folder.path, { withFileTypes: true }))
     if (folder.isReleased) return
-    if (!entries && folder === this.root) {
-      this.remove(folder)
-      return
-    }
+    if (!entries && folder === this.root) return
     const found = new Map(entries?.map((entry) => [entry.name, entry]))
     const all = () => new Set([...found.keys(), ...folder.files.keys(), ...folder.folders.keys()])
     const concerned = [...(names === 'all' ? all() : names)]
