@@ -59,6 +59,9 @@ it.each([
   ['# one two\n\nthr|ee', '{Control>}{Shift>}{Home}{/Shift}{ArrowRight}{/Control}x', '# onex| two\n\nthree'],
   ['# one\n\ntwo|', '{Shift>}{ArrowUp}{ArrowUp}{/Shift}{ArrowLeft}x', '# x|one\n\ntwo'],
   ['one<br>|', '{Shift>}{End}{End}{/Shift}x', 'one<br>x|'],
+  // A tag alone is a line too, though it says nothing.
+  ['|', '<a>{Home}{End}x', '<a>x|'],
+  ['|', '<a>{Home}{Shift>}{End}{/Shift}x', 'x|'],
   ['one **|two**', '{Shift>}{End}{/Shift}{ArrowDown}x', 'one **two**x|'],
   ['```\n|ab\n```', '{Shift>}{End}{/Shift}{ArrowUp}x', '```\nx|ab\n```'],
   ['o|ne\n\ntwo three', '{Shift>}{ArrowDown}{/Shift}{ArrowDown}x', 'one\n\ntwo threex|'],

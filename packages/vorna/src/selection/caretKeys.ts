@@ -6,6 +6,7 @@ import type { Content } from '../block/base/content'
 import type { Format } from '../block/base/format'
 import { isOsx } from '../config'
 import { isByLine, isByWord, isSideways, leadsForward } from './arrowKeys'
+import { placeIn } from './enterText'
 import { leaveLetters, leaveLines } from './leaveText'
 import { revealCaret } from './revealCaret'
 import { letterBeside } from './seenText'
@@ -47,11 +48,10 @@ export function goToLineEdge(content: Format, event: KeyboardEvent) {
   const { column } = content.selection
   const line = column.lineOf(content, start.focus.offset)
   event.preventDefault()
-  if (line) {
-    const edge = isEnd ? line.end : line.start
-    content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
-    column.standOn(line, content, edge)
-  }
+  // Where nothing is seen, as of a formula that is not typeset yet, all of the text is one line.
+  const edge = line ? (isEnd ? line.end : line.start) : placeIn(content, isEnd).offset
+  content.follow({ anchor: event.shiftKey ? start.anchor : { offset: edge }, focus: { offset: edge } }, true)
+  if (line) column.standOn(line, content, edge)
   revealCaret(content.vorna.domNode)
 }
 
