@@ -81,6 +81,7 @@ describe('typed text becomes the block that it spells', () => {
       '- a{Enter}  - b{Enter}    ```{Enter}    c{Enter}    ```{Enter}- d',
       '- a\n\n  - b\n\n    ```\n    c\n    ```\n\n- d|',
     ],
+    ['|', '- [[ ] a{Enter}- b{Enter}- [[x] c', '- [ ] a\n\n- b\n\n- [x] c|'],
     ['|', '1. a{Enter}   - [[ ] b{Enter}2. c', '1. a\n\n   - [ ] b\n\n2. c|'],
     ['|', '- [[ ] a{Enter}  1. b{Enter}- [[ ] c', '- [ ] a\n\n  1. b\n\n- [ ] c|'],
     ['|', '```{Enter}  a{Enter}  ```{Enter}b', '```\n  a\n```\n\nb|'],

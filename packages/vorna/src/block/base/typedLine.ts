@@ -140,15 +140,15 @@ const isOnLevel = (item: Parent, column: number) =>
 
 function isMarkerOf(item: Parent, marker: string): boolean {
   const { parent: list } = item
-  if (!isList(list)) return false
+  // A bullet without a box is another item.
+  if (!isList(list) || list.is('task-list')) return false
   if (!list.is('order-list')) return marker === list.meta.marker
   return marker.endsWith(list.meta.delimiter) && goesOn(Number.parseInt(marker, 10), list, list.offset(item))
 }
 
 /** Enter has put the marker there already. */
 function takeMarker(content: Format, typed: string): null {
-  // The box comes behind the bullet.
-  if (!isItemMarker(begun(typed)) || !content.closestBlock('task-list-item')) content.continuedAt = null
+  content.continuedAt = null
   content.write(content.text.slice(typed.length), 0)
   // With the same mark typed once more, nothing would be left of the step.
   content.vorna.flush()
