@@ -174,9 +174,10 @@ export function closeOpenedLine(line: Format) {
   if (!paragraph || !previous?.is('paragraph.content') || previous.parent !== paragraph.prev) return
   const caret = line.getCursor()?.end.offset ?? 0
   const [lineBreak = '\n'] = /(?: {2,}|\\)?\n/.exec(line.text) ?? []
-  const { text } = line
-  const offset = previous.text.length + lineBreak.length + caret
+  // A bracket that Enter has closed goes on, too.
+  const { atEnd } = previous.pairs
+  const before = previous.text.slice(0, previous.text.length - atEnd.length) + lineBreak
+  const text = before + line.text + atEnd
   removeWithEmptyContainers(paragraph)
-  previous.text += lineBreak + text
-  previous.setCursor(offset, offset, true)
+  previous.write(text, before.length + caret)
 }

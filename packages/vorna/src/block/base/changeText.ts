@@ -69,7 +69,7 @@ export function partOf({ text, read }: IReadText, range: IRange): string {
 /** A part as a text of its own, without the formats that hold it and go on at both ends. */
 export function copyOf({ text, read }: IReadText, selected: IRange): string {
   const tokens = read(text)
-  const range = besideNotes(tokens, selected)
+  const range = meantRange(tokens, selected)
   const reading = new Reading(text, tokens, [range.start, range.end])
   const last = reading.formatsAt(range.end)
   const around = reading.formatsAt(range.start).filter((format) => last.includes(format))
@@ -83,8 +83,9 @@ export function copyOf({ text, read }: IReadText, selected: IRange): string {
   )
 }
 
-/** Half of a note is none: what goes ends before it, or begins behind it. */
-function besideNotes(tokens: readonly IInlineToken[], { start, end }: IRange): IRange {
+/** A backslash goes with the character behind it. Half of a note is none: what goes ends before it, or begins behind it. */
+function meantRange(tokens: readonly IInlineToken[], range: IRange): IRange {
+  const [start, end] = [beforeEscape(tokens, range.start), beforeEscape(tokens, range.end)]
   const noteAround = (offset: number, other: number) =>
     tokensAround(tokens, offset).find(
       (token) => isCriticComment(token) && isInside(offset, token.range) && !isWithin(other, token.range),
@@ -115,10 +116,7 @@ export function changeText(
   const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
   if (typed) return typed
   const tokens = read(text)
-  const { start, end } = besideNotes(tokens, {
-    start: beforeEscape(tokens, range.start),
-    end: beforeEscape(tokens, range.end),
-  })
+  const { start, end } = meantRange(tokens, range)
   const reading = new Reading(text, tokens, [start, end])
   const isAmongWords =
     inserted.every(({ formats }) => formats.length === 0) &&
@@ -211,10 +209,7 @@ export function reformat(
   change: (pieces: readonly ITextPiece[], outer: ReadonlySet<ITextFormat>) => readonly ITextPiece[],
 ): IChangedText {
   const tokens = read(text)
-  const { start, end } = besideNotes(tokens, {
-    start: beforeEscape(tokens, range.start),
-    end: beforeEscape(tokens, range.end),
-  })
+  const { start, end } = meantRange(tokens, range)
   const reading = new Reading(text, tokens, [start, end])
   const pieces = reading.pieces({ start, end })
   const common = pieces.reduce(

@@ -24,6 +24,15 @@ export class TypedPairs {
     return this.#pairs.filter(({ start, end }) => BRACKET_HASH[text.charAt(start)] === text.charAt(text.length - end))
   }
 
+  /** The partners that end the text. */
+  get atEnd(): string {
+    const { text } = this.content
+    const ends = this.all.map(({ end }) => end)
+    let count = 0
+    while (ends.includes(count + 1)) count++
+    return text.slice(text.length - count)
+  }
+
   /** Completes a pair that was typed or deleted, given the text and the caret as the page has left them. */
   complete(event: Event, { text, offset }: ICaretInText, isLiteral = false): ITypedText {
     const { content } = this
