@@ -56,7 +56,7 @@ function escapeText(text: string): string {
   return text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`)
 }
 
-export function systemFlags(headless = true): string[] {
+function systemFlags(headless: boolean): string[] {
   const { platform, env } = process
   if (platform === 'win32')
     return [
@@ -71,20 +71,28 @@ export function systemFlags(headless = true): string[] {
   return env.WAYLAND_DISPLAY && !env.DISPLAY && !headless ? ['--ozone-platform=wayland'] : []
 }
 
+/** For whatever the browser is started. */
+export const commonFlags = (profile: string, headless = true): string[] => [
+  '--remote-debugging-pipe',
+  `--user-data-dir=${profile}`,
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--password-store=basic',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-extensions',
+  // The browser refuses to run its sandbox for root.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...systemFlags(headless),
+]
+
 function flags(o: BrowserOptions): string[] {
   return [
-    '--remote-debugging-pipe',
-    `--user-data-dir=${o.profile}`,
+    ...commonFlags(o.profile, o.headless),
     '--allow-file-access-from-files',
     `--class=${o.appName}`,
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--password-store=basic',
     '--disable-quic',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-extensions',
     // A process kept ready for a second site would take its time from the first page.
     '--disable-features=Translate,SpareRendererForSitePerProcess',
     '--disable-pinch',
@@ -95,12 +103,11 @@ function flags(o: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // The browser refuses to run its sandbox for root; the second flag hides its warning bar.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // Hides the bar that warns of a missing sandbox.
+    ...(process.getuid?.() === 0 ? ['--test-type'] : []),
     // Its screen would be smaller than most windows.
     ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...(o.disableGpu ? ['--disable-gpu'] : []),
-    ...systemFlags(o.headless),
   ]
 }
 

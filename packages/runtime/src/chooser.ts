@@ -18,12 +18,8 @@ async function readFolder(path: string): Promise<ChooserFolder> {
   const entries = await Promise.all(
     names.map(async (name): Promise<ChooserEntry> => {
       try {
-        const { size, mtimeMs, isDirectory } = await stat(join(path, name)).then((found) => ({
-          size: found.size,
-          mtimeMs: found.mtimeMs,
-          isDirectory: found.isDirectory(),
-        }))
-        return { name, isFolder: isDirectory, size, mtimeMs }
+        const found = await stat(join(path, name))
+        return { name, isFolder: found.isDirectory(), size: found.size, mtimeMs: found.mtimeMs }
       } catch {
         // A link without a target, or a file that has just gone: choosing it tells what is wrong.
         return { name, isFolder: false, size: 0, mtimeMs: 0 }

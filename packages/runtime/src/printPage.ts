@@ -8,7 +8,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
-import { systemFlags } from './browser'
+import { commonFlags } from './browser'
 import { type EventParams, Pipe } from './pipe'
 import type { FindPicture, PrintOptions } from './types'
 
@@ -106,7 +106,8 @@ async function print(
   patience: Patience,
   find: FindPicture,
 ): Promise<Buffer> {
-  const child = spawn(...limited(browser, flags(folder)), {
+  const flags = [...commonFlags(join(folder, 'profile')), '--headless=new', '--disable-gpu']
+  const child = spawn(...limited(browser, flags), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
   })
@@ -183,20 +184,3 @@ async function answer(
     await pipe.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }, sessionId)
   }
 }
-
-const flags = (folder: string): string[] => [
-  '--headless=new',
-  '--remote-debugging-pipe',
-  `--user-data-dir=${join(folder, 'profile')}`,
-  '--no-first-run',
-  '--no-default-browser-check',
-  '--password-store=basic',
-  '--disable-background-networking',
-  '--disable-component-update',
-  '--disable-sync',
-  '--disable-extensions',
-  '--disable-gpu',
-  // The browser refuses to run its sandbox for root.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ...systemFlags(),
-]
