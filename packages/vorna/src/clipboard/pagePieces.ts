@@ -9,7 +9,7 @@ const BLOCK = /^(?:P|DIV|H[1-6]|UL|OL|TABLE|BLOCKQUOTE|PRE|HR|SECTION|ARTICLE)$/
 const isBlank = (node: Node) => node instanceof Comment || (node instanceof Text && !node.data.trim())
 
 /** Takes a page apart, between two blocks each time. What stands around all of them says nothing of itself. */
-export function* piecesOf(body: HTMLElement, size = PIECE): Generator<HTMLElement> {
+export function* pagePieces(body: HTMLElement, size = PIECE): Generator<HTMLElement> {
   let holder: Element = body
   for (;;) {
     const [only, ...others] = [...holder.childNodes].filter((node) => !isBlank(node))
@@ -33,7 +33,7 @@ export function* piecesOf(body: HTMLElement, size = PIECE): Generator<HTMLElemen
 /** The window gets its turn between the pieces of a long page. */
 export async function mapPieces<Result>(body: HTMLElement, work: (piece: HTMLElement) => Result): Promise<Result[]> {
   const results: Result[] = []
-  for (const piece of piecesOf(body)) {
+  for (const piece of pagePieces(body)) {
     results.push(work(piece))
     await nextTask()
   }

@@ -3,7 +3,7 @@ import { clipboardEvent, copy, paste } from '../../test/support/clipboard'
 import { mount, unmountAll } from '../../test/support/editor'
 import { random } from '../../test/support/random'
 import { HtmlToMarkdown } from '../state/htmlToMarkdown'
-import { piecesOf } from './pagePieces'
+import { pagePieces } from './pagePieces'
 import { normalizePastedHTML } from './pastedHtml'
 
 beforeEach(() => {
@@ -38,7 +38,7 @@ test.each(Object.keys(SOURCES))('%s is the same when it is worked on in pieces',
   const page = await normalizePastedHTML(SOURCES[name] ?? '')
   const convert = (part: HTMLElement) => new HtmlToMarkdown().convert(part)
   const whole = convert(page.cloneNode(true) as HTMLElement)
-  expect([...piecesOf(page, 1)].map(convert).filter(Boolean).join('\n\n')).toBe(whole)
+  expect([...pagePieces(page, 1)].map(convert).filter(Boolean).join('\n\n')).toBe(whole)
 })
 
 test('in code and formulas, signs stand for themselves', async () => {

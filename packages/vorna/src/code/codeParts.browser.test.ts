@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { CodeParts } from './codeParts'
-import { divideRuns, type ICodeRun, readRuns } from './colours'
+import { divideRuns, type ICodeRun, readColours } from './colours'
 import { highlighter } from './highlighter'
 import { loadLanguage } from './languages'
 
@@ -27,7 +27,7 @@ test.each([1, 2, 3])('colours after random edits are those of the text (%i)', as
   const prism = highlighter()
   if (!prism) throw new Error('No highlighter')
   const { below, pick } = choices(seed)
-  const read = (text: string) => readRuns(prism, text, 'javascript')
+  const read = (text: string) => readColours(prism, text, 'javascript')
   const code = new CodeParts()
   let text = Array.from({ length: 400 }, () => pick(LINES)).join('\n')
   for (let step = 0; step < 60; step++) {

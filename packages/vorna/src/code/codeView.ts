@@ -3,7 +3,7 @@ import { arrange } from '../inlineRenderer/morph'
 import type { IHighlight } from '../types'
 import { elementOf } from '../utils'
 import { CodeParts, type ICodePart } from './codeParts'
-import { type IPiece, piecesOf, plainRuns, readRuns, span } from './colours'
+import { codePieces, createSpan, type IPiece, plainRuns, readColours } from './colours'
 import { highlighter } from './highlighter'
 
 /** An element with some dozen lines. */
@@ -157,7 +157,7 @@ export class CodeView {
   readOn() {
     const prism = highlighter()
     const language = this.#language
-    if (prism && language) this.#code.read((text) => readRuns(prism, text, language))
+    if (prism && language) this.#code.read((text) => readColours(prism, text, language))
   }
 
   /** Brings the element in line with what was written and read. The highlights come in their order. */
@@ -197,7 +197,7 @@ export class CodeView {
 }
 
 function newLines(part: ICodePart, isFar: boolean): ICodeLines {
-  const element = span(isFar ? `vn-code-lines ${FAR}` : 'vn-code-lines')
+  const element = createSpan(isFar ? `vn-code-lines ${FAR}` : 'vn-code-lines')
   setHeight(element, part)
   const lines = {
     element,
@@ -248,7 +248,7 @@ function show(lines: ICodeLines) {
 
   const hasEnd = text.endsWith('\n')
   const runs = isColoured ? part.runs : plainRuns(text)
-  const pieces = piecesOf(hasEnd ? text.slice(0, -1) : text, runs, highlights)
+  const pieces = codePieces(hasEnd ? text.slice(0, -1) : text, runs, highlights)
   if (hasEnd) pieces.push(...(isLast ? [LAST_FEED, BREAK] : [FEED]))
   replacePieces(lines, pieces)
   lines.isStale = !isColoured
@@ -256,14 +256,14 @@ function show(lines: ICodeLines) {
 }
 
 function hiddenText(text: string): HTMLElement {
-  const element = span('', text)
+  const element = createSpan('', text)
   element.hidden = true
   return element
 }
 
 /** On its way up the browser passes over text that ends in a line feed, so that stands alone. */
 const FEED: IPiece = { key: 'feed', text: '\n', paint: () => document.createTextNode('\n') }
-const LAST_FEED: IPiece = { key: 'last', text: '\n', paint: () => span(CLASS_NAMES.VN_LINE_END, '\n') }
+const LAST_FEED: IPiece = { key: 'last', text: '\n', paint: () => createSpan(CLASS_NAMES.VN_LINE_END, '\n') }
 /** Without it, the last line feed would open no line. */
 const BREAK: IPiece = { key: 'break', text: '', paint: () => document.createElement('br') }
 

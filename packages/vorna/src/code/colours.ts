@@ -18,7 +18,7 @@ export interface ICodeRun {
   kind: IKind | null
 }
 
-export function readRuns(highlighter: Highlighter, code: string, language: string): ICodeRun[] {
+export function readColours(highlighter: Highlighter, code: string, language: string): ICodeRun[] {
   const grammar = highlighter.languages[language]
   if (!grammar) return plainRuns(code)
   // Some grammars do part of their work in these hooks.
@@ -98,7 +98,7 @@ export interface IPiece {
 }
 
 /** What shows a text, side by side. The runs may go on behind it. */
-export function piecesOf(text: string, runs: readonly ICodeRun[], highlights: readonly IHighlight[] = []): IPiece[] {
+export function codePieces(text: string, runs: readonly ICodeRun[], highlights: readonly IHighlight[] = []): IPiece[] {
   const pieces: IPiece[] = []
   const stretches = stretchesOf(text, runs, highlights)
   for (let start = 0, end = 0; start < stretches.length; start = end) {
@@ -141,16 +141,16 @@ function paint(stretches: readonly IStretch[]): Node {
     const shared = open.findIndex(({ kind }, depth) => kind !== kinds[depth])
     if (shared >= 0) open.length = shared
     for (const kind of kinds.slice(open.length)) {
-      const element = span(kind.className)
+      const element = createSpan(kind.className)
       ;(open.at(-1)?.element ?? root).append(element)
       open.push({ kind, element })
     }
-    ;(open.at(-1)?.element ?? root).append(mark ? span(mark, text) : text)
+    ;(open.at(-1)?.element ?? root).append(mark ? createSpan(mark, text) : text)
   }
   return root.firstChild ?? root
 }
 
-export function span(className: string, text = ''): HTMLElement {
+export function createSpan(className: string, text = ''): HTMLElement {
   const element = document.createElement('span')
   element.className = className
   if (text) element.append(text)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readRuns } from './colours'
+import { readColours } from './colours'
 import { highlighter } from './highlighter'
 import { search } from './languageSearch'
 import { langs, loadedLanguages, loadLanguage, transformAliasToOrigin } from './languages'
@@ -38,7 +38,7 @@ test('an escaped percent sign begins no comment in TeX', async () => {
   const prism = highlighter()
   const comments = (text: string) =>
     prism &&
-    readRuns(prism, text, 'latex').flatMap(({ kind, length }) => (kind?.path === '/token comment' ? length : []))
+    readColours(prism, text, 'latex').flatMap(({ kind, length }) => (kind?.path === '/token comment' ? length : []))
   expect(comments('5\\% of x')).toEqual([])
   expect(comments('x % y')).toEqual([3])
 })

@@ -1,5 +1,5 @@
+import { VOID_HTML_TAGS } from '../config'
 import type { CodeSpans } from './codeSpans'
-import { VOID_HTML_TAGS } from './rules'
 
 interface IHtmlTag {
   /** In small letters; empty for a comment. */
@@ -66,7 +66,7 @@ export class HtmlTags {
     const waiting = open.get(name)
     if (slash) Object.assign(waiting?.pop() ?? {}, { closeStart: index, end })
     else if (waiting) waiting.push(found)
-    else if (!VOID_HTML_TAGS.has(name)) open.set(name, [found])
+    else if (!VOID_HTML_TAGS.includes(name)) open.set(name, [found])
     return found
   }
 }

@@ -49,7 +49,6 @@ export const WHITELIST_ATTRIBUTES: ReadonlySet<string> = new Set(htmlTags.allowe
 /** A tag whose name holds one of these words anywhere is text. */
 export const disallowedHtmlTag = new RegExp(htmlTags.refusedTagWords.join('|'), 'i')
 
-export const VOID_HTML_TAGS: ReadonlySet<string> = new Set(htmlTags.voidHtmlTags)
 /** The tags that show nothing by themselves, in small letters: only what stands in them is to be read. */
 export const SILENT_HTML_TAGS: ReadonlySet<string> = new Set(htmlTags.silentTags)
 

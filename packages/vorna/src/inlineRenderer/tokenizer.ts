@@ -1,18 +1,11 @@
+import { VOID_HTML_TAGS } from '../config'
 import type { CriticKind, IHighlight, IInlineToken, IReferenceDefinitionToken } from '../types'
 import { isLengthEven, union } from '../utils'
 import { parseSrcAndTitle, trimAutoLinkExtent } from './destinations'
 import { getAttributes } from './htmlAttributes'
 import { Landmarks } from './landmarks'
 import { nestEmphasis } from './nestEmphasis'
-import {
-  beginRules,
-  CRITIC_KINDS,
-  characterOf,
-  disallowedHtmlTag,
-  inlineRules,
-  SILENT_HTML_TAGS,
-  VOID_HTML_TAGS,
-} from './rules'
+import { beginRules, CRITIC_KINDS, characterOf, disallowedHtmlTag, inlineRules, SILENT_HTML_TAGS } from './rules'
 
 interface ITokenizerOptions {
   superSubScript?: boolean
@@ -325,7 +318,7 @@ function readTag(scan: IScan) {
   const openTag = text.slice(index, openEnd)
   // Browsers read "</br>" as a line break.
   const isStray = isClosing && name !== 'br'
-  if (isStray && !SILENT_HTML_TAGS.has(name) && !VOID_HTML_TAGS.has(name)) return false
+  if (isStray && !SILENT_HTML_TAGS.has(name) && !VOID_HTML_TAGS.includes(name)) return false
   if (isStray || !name) return push(scan, end - index, { type: 'html_tag', tag: '<!---->', openTag, attrs: {} })
   const attrs = disallowedHtmlTag.test(name) ? null : getAttributes(openTag, text.slice(index, end))
   if (!attrs) return false

@@ -4,7 +4,7 @@ import type { Vorna } from '../vorna'
 import { isByLine } from './arrowKeys'
 import { getCursorCoords } from './dom'
 import { placeIn } from './enterText'
-import { chooseLine, type ILine, lineAt, placeOn } from './lines'
+import { chooseLine, type ISeenLine, lineAt, placeOn } from './lines'
 import { isSamePlace } from './pagePlaces'
 import type { ITextPlace } from './types'
 
@@ -120,12 +120,12 @@ export class CaretColumn {
   }
 
   /** The line of the caret. */
-  lineOf(content: Content, offset: number): ILine | null {
+  lineOf(content: Content, offset: number): ISeenLine | null {
     return this._lineBeside(content, offset, 0).line
   }
 
   /** The caret is there, but the page may show it on the next line. */
-  standOn(line: ILine, content: Content, offset: number) {
+  standOn(line: ISeenLine, content: Content, offset: number) {
     this._isAtLineEnd = isEndOf(line, offset)
     chooseLine(content, this._isAtLineEnd)
   }
@@ -142,10 +142,10 @@ export class CaretColumn {
   }
 }
 
-const isEndOf = ({ start, end }: ILine, offset: number | null) => offset === end && offset !== start
+const isEndOf = ({ start, end }: ISeenLine, offset: number | null) => offset === end && offset !== start
 
 /** Who comes to the start of a line writes before its first format, as behind Home. */
-function placeInColumn(line: ILine, x: number, { isRTL }: Content): number {
+function placeInColumn(line: ISeenLine, x: number, { isRTL }: Content): number {
   const place = placeOn(line, x, isRTL)
   return place === line.parts[0]?.start ? line.start : place
 }

@@ -15,7 +15,7 @@ interface IPart extends ISeen {
   /** The text that holds the letters, and where it begins. */
   letters?: ILeaf<Text>
 }
-export interface ILine extends IRange {
+export interface ISeenLine extends IRange {
   parts: readonly IPart[]
 }
 
@@ -131,7 +131,7 @@ function isBeside({ rect: one }: IPart, { rect: other }: IPart): boolean {
  * What is hidden at either end of it belongs to the line: who goes there writes outside of its last format. Only the marker
  * of a heading stands before its first place.
  */
-function lineAround(parts: readonly IPart[], found: IPart, { text, wordsOffset }: Content): ILine {
+function lineAround(parts: readonly IPart[], found: IPart, { text, wordsOffset }: Content): ISeenLine {
   const isOnLine = (part: IPart) => isBeside(part, found)
   const [first, last] = [parts.findIndex(isOnLine), parts.findLastIndex(isOnLine)]
   const end =
@@ -148,7 +148,7 @@ interface IPlace {
 }
 
 /** The line that a place is on, or the one above or below. Null where the text ends. */
-export function lineAt(content: Content, place: IPlace, way: -1 | 0 | 1 = 0): ILine | null {
+export function lineAt(content: Content, place: IPlace, way: -1 | 0 | 1 = 0): ISeenLine | null {
   const { offset, isAtLineEnd = false, caret = -1 } = place
   const { text } = content
   for (let reach = REACH; ; reach *= 8) {
@@ -180,13 +180,13 @@ const nearest = <T extends Shown>(shown: readonly T[], x: number): T | undefined
 }
 
 /** The letter or the thing on a line that is next to a column. */
-function letterOn({ parts }: ILine, x: number): Shown | undefined {
+function letterOn({ parts }: ISeenLine, x: number): Shown | undefined {
   const part = nearest(parts, x)
   return part?.letters ? (nearest(lettersOf(part, part.letters), x) ?? part) : part
 }
 
 /** The place on a line that is next to a column. */
-export function placeOn(line: ILine, x: number, isRTL: boolean): number {
+export function placeOn(line: ISeenLine, x: number, isRTL: boolean): number {
   const letter = letterOn(line, x)
   if (!letter) return line.end
   const isBefore = x < letter.rect.left

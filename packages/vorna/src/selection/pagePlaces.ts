@@ -81,7 +81,7 @@ export interface IPointedLetter extends IRange {
 }
 
 /** The letter or the thing that is seen next to a point of the page. */
-export function letterAt(event: IPoint): IPointedLetter | null {
+export function pointedLetter(event: IPoint): IPointedLetter | null {
   const found = pointedAt(event)
   return found && { ...letterNear(found.block, found.offset, found.point, found.caret), block: found.block }
 }

@@ -5,7 +5,7 @@ import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, PREVIEW_SELECTOR } from './dom'
 import { placeIn } from './enterText'
-import { type IPointedLetter, isBefore, letterAt, selectInPage } from './pagePlaces'
+import { type IPointedLetter, isBefore, pointedLetter, selectInPage } from './pagePlaces'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
 import type { ITextPlace } from './types'
@@ -22,7 +22,7 @@ export function attachRepeatedClicks(vorna: Vorna) {
   eventCenter.attachDOMEvent(domNode, 'mousedown', (event) => {
     if (event.detail < 2) {
       clicked = findText(event.target)
-      letter = clicked && letterAt(event)
+      letter = clicked && pointedLetter(event)
     }
     if (!clicked || event.detail < 2 || event.button !== 0 || event.shiftKey) return
     if (event.detail === 2) {
@@ -35,9 +35,9 @@ export function attachRepeatedClicks(vorna: Vorna) {
     const partAt = event.detail === 2 ? wordAt : writtenLineAt
     const clickedPart = rangeOf(letter.block, partAt(letter.block, letter))
     // Other letters may have come under the mouse since the first click, though it has not moved.
-    const pressed = letterAt(event)
+    const pressed = pointedLetter(event)
     const drag = (move: MouseEvent) => {
-      const under = letterAt(move)
+      const under = pointedLetter(move)
       if (!under) return
       const isMoved = under.block !== pressed?.block || under.start !== pressed.start
       selectInPage(...(isMoved ? dragged(clickedPart, rangeOf(under.block, partAt(under.block, under))) : clickedPart))

@@ -5,13 +5,13 @@ import type { IBlockState } from '../types'
  * in a reactive store, whose proxies the platform refuses to clone. Halves of characters are replaced: they
  * cannot be saved, and text operations would count them as whole ones.
  */
-export function copyOf<T>(value: T): T {
+export function copyValue<T>(value: T): T {
   if (typeof value === 'string') return value.toWellFormed() as T
-  if (Array.isArray(value)) return value.map(copyOf) as T
+  if (Array.isArray(value)) return value.map(copyValue) as T
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copyOf(member)])) as T
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copyValue(member)])) as T
 }
 
 export function copyStates(states: readonly IBlockState[]): IBlockState[] {
-  return states.map(copyOf)
+  return states.map(copyValue)
 }

@@ -13,7 +13,7 @@ import type {
 } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { copyOf, copyStates } from './copy'
+import { copyStates, copyValue } from './copy'
 import { holdData } from './heldData'
 import { AuthorsText, type KeptText } from './layout/authorsText'
 import type { IDialect } from './layout/parts'
@@ -224,7 +224,7 @@ export class JSONState {
   }
 
   insertOperation(path: JSONPath, state: IBlockState) {
-    this.#queue(insertOp(path, asDoc(copyOf(state))))
+    this.#queue(insertOp(path, asDoc(copyValue(state))))
   }
   removeOperation(path: JSONPath) {
     this.#queue(removeOp(path))
@@ -250,7 +250,7 @@ export class JSONState {
     )
   }
   replaceOperation(path: JSONPath, oldValue: unknown, newValue: unknown) {
-    this.#queue(replaceOp(path, asDoc(copyOf(oldValue)), asDoc(copyOf(newValue))))
+    this.#queue(replaceOp(path, asDoc(copyValue(oldValue)), asDoc(copyValue(newValue))))
   }
   /** Whoever has the text before and after shares it. */
   editOperation(path: JSONPath, operation: ITextOperation, texts?: { before: string; after: string }) {

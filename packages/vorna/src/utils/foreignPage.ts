@@ -3,7 +3,7 @@
 const FIELDS = 'button, fieldset, img, input, object, output, select, textarea'
 
 /** Whether it only says where links lead, such as to "toString": a page gives no such element for its own property. */
-export const isAnchor = (element: Element, attribute: string): boolean =>
+export const isAnchorName = (element: Element, attribute: string): boolean =>
   /^(?:id|name)$/.test(attribute) && !element.matches(`embed, form, iframe, ${FIELDS}`)
 
 /**

@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import type { SanitizerProfile } from '../config'
 import { holdsEndlessDrawing, isEndlessMarkup } from './endlessDrawing'
-import { dropMisleadingNames, isAnchor, parsePage } from './foreignPage'
+import { dropMisleadingNames, isAnchorName, parsePage } from './foreignPage'
 import { escapeHTML } from './text'
 
 /** The tags of "style", "script" and "title" elements become text, so that the elements show instead of vanishing. */
@@ -147,7 +147,7 @@ if (DOMPurify.isSupported) {
     const { attrName, attrValue } = attribute
     if (loadsRefused(element.localName, attrName, attrValue) || coversTooMuch(element, attrName))
       attribute.keepAttr = false
-    else if (isAnchor(element, attrName)) attribute.forceKeepAttr = true
+    else if (isAnchorName(element, attrName)) attribute.forceKeepAttr = true
   })
 }
 

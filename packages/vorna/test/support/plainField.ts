@@ -5,7 +5,7 @@
 import type { Content } from '../../src/block/base/content'
 import { isFormat } from '../../src/block/base/formatText'
 import { getFocusCoords, getNodeAndOffset, getOffsetOfPosition } from '../../src/selection/dom'
-import { type ILine, lineAt } from '../../src/selection/lines'
+import { type ISeenLine, lineAt } from '../../src/selection/lines'
 import { isThing, LETTERS, THING } from '../../src/selection/seenText'
 import type { IRange } from '../../src/types'
 import type { Vorna } from '../../src/vorna'
@@ -47,8 +47,8 @@ const isClicked = ({ text }: ILetter) => text.length === 1 && text !== STAND_IN 
 
 const textOf = (letters: readonly ILetter[]) => letters.map(({ text }) => text).join('')
 
-function linesOf(content: Content): ILine[] {
-  const lines: ILine[] = []
+function linesOf(content: Content): ISeenLine[] {
+  const lines: ISeenLine[] = []
   let line = lineAt(content, { offset: 0 })
   while (line && line.start !== lines.at(-1)?.start) {
     lines.push(line)
@@ -63,7 +63,7 @@ const dress = (element: HTMLElement, like: Element, styles: readonly string[]) =
 }
 
 /** With the fonts of the text and the room that its things take, so that its lines end where those of the text end. */
-function fieldLike({ domNode }: Content, lines: readonly ILine[]): HTMLElement {
+function fieldLike({ domNode }: Content, lines: readonly ISeenLine[]): HTMLElement {
   const field = document.createElement('div')
   field.contentEditable = 'plaintext-only'
   dress(field, domNode, BLOCK_STYLES)

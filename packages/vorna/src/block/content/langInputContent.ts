@@ -1,4 +1,4 @@
-import { piecesOf, plainRuns } from '../../code/colours'
+import { codePieces, plainRuns } from '../../code/colours'
 import type { ICodeBlockState, IHighlight } from '../../types'
 import { isKeyboardEvent } from '../../utils'
 import { edited, type ITextEdit } from '../../utils/ranges'
@@ -23,7 +23,7 @@ export class LangInputContent extends Content {
     if (this.next?.isParent()) this.next.lastContentInDescendant()?.update()
     if (!this.isDrawn) return
     const marked = highlights.length > 0 ? highlights : this.vorna.editor.searchModule.highlightsOf(this)
-    this.domNode.replaceChildren(...piecesOf(this.text, plainRuns(this.text), marked).map((piece) => piece.paint()))
+    this.domNode.replaceChildren(...codePieces(this.text, plainRuns(this.text), marked).map((piece) => piece.paint()))
   }
 
   override write(text: string, start: number, end = start) {

@@ -10,7 +10,7 @@ import { sameEnds } from '../../utils/ranges'
 import { plainText } from '../plainText'
 import { type ItemState, isContainer, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
-import { around, type Cluster, clustersOf, isLines, isRightAt, type Reading, readingIn, readingOf } from './check'
+import { around, type Cluster, clustersOf, isLines, isRightAt, type ReadParts, readingIn, readingOf } from './check'
 import { type ILead, type IMark, leadOf, linesAround, withoutTabs } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
@@ -32,7 +32,7 @@ interface IPlace {
   column: number
   /** The list above or below a new one. */
   beside?: IPart
-  read: Reading
+  read: ReadParts
   /** With the writer's form for what has changed where the author's does not say the same. */
   isCareful: boolean
 }
@@ -298,7 +298,7 @@ export class Arranger {
   }
 
   /** Dollars begin a formula wherever others follow, and an indent can make a block a part of the list above. */
-  #unmistakable(state: IBlockState, read: Reading): readonly ILine[] {
+  #unmistakable(state: IBlockState, read: ReadParts): readonly ILine[] {
     if (state.name === 'code-block')
       return writtenLines({ ...state, meta: { ...state.meta, type: 'fenced' } }, this.dialect)
     const isRead = (text: string, meant = state) => saysSame(read([{ state, lines: linesOf(text) }]), [meant])

@@ -76,17 +76,17 @@ function abridge(part: IPart): IPart {
 }
 
 /** What some blocks are read as where they stand. */
-export type Reading = (parts: readonly IPart[]) => readonly IBlockState[]
+export type ReadParts = (parts: readonly IPart[]) => readonly IBlockState[]
 
 /** At the start of a text stands front matter only where that is meant. */
 export const readingOf =
-  ({ read }: IDialect): Reading =>
+  ({ read }: IDialect): ReadParts =>
   (parts) =>
     read(`${parts[0]?.state.name === 'frontmatter' ? '' : '\n'}${textIn(parts)}\n`).map(({ state }) => state)
 
 /** In a quote, an item or a note: below some other text, but for what comes first there. */
 export const readingIn =
-  (place: Reading, container: IBlockState, lead: ILead): Reading =>
+  (place: ReadParts, container: IBlockState, lead: ILead): ReadParts =>
   (parts) => {
     const isTask = container.name === 'task-list-item'
     const [first] = 'children' in container ? contentOf(container) : []
@@ -100,7 +100,7 @@ export const readingIn =
     return (isTask ? contentOf(holder) : holder.children).slice(isFirst ? 0 : 1)
   }
 
-export function isRightAt(parts: readonly IPart[], cluster: Cluster, read: Reading): boolean {
+export function isRightAt(parts: readonly IPart[], cluster: Cluster, read: ReadParts): boolean {
   const some = parts.slice(...around(parts, cluster)).map(abridge)
   return saysSame(
     read(some),

@@ -25,7 +25,7 @@ const NOTE = /^[ \t]*\[\^[^\]]+\]:[ \t]*/
 /** Where a line begins on the page: tabs reach to every fourth column of it. */
 const columnOf = ({ leads = [] }: ILine) => leads.reduceRight((start, { own }) => start + widthOf(own, start), 0)
 
-export function markOf(line: ILine): IMark | null {
+export function markOn(line: ILine): IMark | null {
   const [start, indent = '', marker = '', space = ''] = ITEM.exec(line.text) ?? []
   if (start === undefined) return null
   // Further in stands code.
@@ -48,7 +48,7 @@ export function ownLead(state: IBlockState, line: ILine): ILead | null {
     const [first = ''] = NOTE.exec(line.text) ?? []
     return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
   }
-  const mark = markOf(line)
+  const mark = markOn(line)
   return mark && leadOf(mark, columnOf(line))
 }
 

@@ -2,7 +2,7 @@
 import type { IBlockState } from '../../types'
 import { type ISourceBlock, sourcesInside } from '../markdownToState'
 import { isContainer, isList } from '../siblings'
-import { type IMark, linesInside, markOf, ownLead } from './containers'
+import { type IMark, linesInside, markOn, ownLead } from './containers'
 import { type IDialect, type IInside, type IPart, partsOf, textIn, told } from './parts'
 import { isSameBlock } from './sameBlocks'
 
@@ -39,5 +39,5 @@ function sourceOf(state: IBlockState, [block, ...others]: readonly ISourceBlock[
 export function markIn(part: IPart | undefined): IMark | undefined {
   const [line] = part?.lines ?? []
   const lead = part?.inside && 'lead' in part.inside ? part.inside.lead : undefined
-  return (line && markOf(lead ? { ...line, text: `${lead.first}.` } : line)) ?? undefined
+  return (line && markOn(lead ? { ...line, text: `${lead.first}.` } : line)) ?? undefined
 }
