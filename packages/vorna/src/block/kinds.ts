@@ -38,8 +38,11 @@ type StateOf<K extends BlockName> = Extract<IBlockState, { name: K }>
 interface IKind<State> {
   /** What a new one begins as. Shared: take a copy with `emptyState`. */
   empty: State
-  /** "words" are Markdown, "source" is shown as it is written, "blocks" can be of every kind. */
-  holds: 'words' | 'source' | 'line' | 'blocks' | 'items' | 'rows' | 'cells'
+  /**
+   * "words" are Markdown, "source" is shown as it is written, and that of a "drawing" only at the caret. "blocks" can be
+   * of every kind.
+   */
+  holds: 'words' | 'source' | 'drawing' | 'line' | 'blocks' | 'items' | 'rows' | 'cells'
   /** The element by which hosts know what is around the caret. That of a heading tells its level. */
   element: string | null
   /** Beside the block and in menus. Null for parts of other blocks, and where each entry of the menu has its own. */
@@ -145,7 +148,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
   'table.cell': { empty: cell, holds: 'words', element: null, icon: null, section: null, menu: [] },
   'math-block': {
     empty: { name: 'math-block', text: '', meta: { mathStyle: '' } },
-    holds: 'source',
+    holds: 'drawing',
     element: 'pre',
     icon: SquareSigma,
     section: 'advanced blocks',
@@ -153,7 +156,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
   },
   'html-block': {
     empty: { name: 'html-block', text: '<div>\n\n</div>' },
-    holds: 'source',
+    holds: 'drawing',
     element: 'pre',
     icon: CodeXml,
     section: 'advanced blocks',
@@ -211,7 +214,7 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
   },
   diagram: {
     empty: { name: 'diagram', text: '', meta: diagramMeta('mermaid') },
-    holds: 'source',
+    holds: 'drawing',
     element: 'figure',
     icon: null,
     section: 'diagrams',
@@ -228,10 +231,11 @@ export const KINDS: { readonly [K in BlockName]: IKind<StateOf<K>> } = {
 export const isBlockName = (name: string): name is BlockName => Object.hasOwn(KINDS, name)
 const BLOCK_NAMES = Object.keys(KINDS).filter(isBlockName)
 
-/** The blocks whose text is Markdown. All others show theirs as it is written. */
-export const FORMATTED_BLOCKS: ReadonlySet<BlockName> = new Set(
-  BLOCK_NAMES.filter((name) => KINDS[name].holds === 'words'),
-)
+const blocksWith = (content: IKind<unknown>['holds']): ReadonlySet<string> =>
+  new Set(BLOCK_NAMES.filter((name) => KINDS[name].holds === content))
+/** The blocks whose text is Markdown. */
+export const FORMATTED_BLOCKS = blocksWith('words')
+export const DRAWN_BLOCKS = blocksWith('drawing')
 
 export function emptyState<K extends BlockName>(name: K): StateOf<K> {
   return structuredClone(KINDS[name].empty)

@@ -1,10 +1,11 @@
 import type { Content } from '../block/base/content'
+import { DRAWN_BLOCKS } from '../block/kinds'
 import { joined } from '../editor/joinText'
 import { isList } from '../state/siblings'
 import type { IBlockState, ILeafState } from '../types'
 
 /** Blocks whose text would be spoilt by words, or which have none. */
-const CLOSED = ['thematic-break', 'frontmatter', 'math-block', 'diagram', 'html-block', 'table.cell']
+const CLOSED = [...DRAWN_BLOCKS, 'thematic-break', 'frontmatter', 'table.cell']
 
 function lastLeaf(state: IBlockState | undefined): ILeafState | null {
   if (!state) return null

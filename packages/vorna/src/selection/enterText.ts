@@ -4,11 +4,9 @@
  * at all: nobody sees what else would be cut off there.
  */
 import type { Content } from '../block/base/content'
+import { DRAWN_BLOCKS } from '../block/kinds'
 import { isBefore } from './pagePlaces'
 import type { ITextPlace } from './types'
-
-/** They show something drawn in place of their source while the caret is elsewhere. */
-export const DRAWN_BLOCKS: ReadonlySet<string> = new Set(['html-block', 'math-block', 'diagram'])
 
 export const isMarkedWhole = (content: Content) =>
   content.is('thematicbreak.content') || DRAWN_BLOCKS.has(content.getAnchor()?.blockName ?? '')

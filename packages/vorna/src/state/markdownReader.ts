@@ -50,11 +50,11 @@ function boundaryAfter(text: string, from: number): number {
 }
 
 /**
- * Whether more text could change what was read: source goes on over empty lines until something closes it. Math without its end is read as a
- * paragraph at first.
+ * Whether more text could change what was read: source goes on over empty lines until something closes it. Math
+ * without its end is read as a paragraph at first.
  */
 function isClosed(states: readonly IBlockState[]): boolean {
   const last = states.at(-1)
-  if (!last || KINDS[last.name].holds === 'source') return false
+  if (!last || ['source', 'drawing'].includes(KINDS[last.name].holds)) return false
   return !states.some((state) => state.name === 'paragraph' && /^\${1,2}$/m.test(state.text))
 }

@@ -1,5 +1,6 @@
 import type { Content } from '../base/content'
 import { loosenAround } from '../base/lists'
+import { DRAWN_BLOCKS } from '../kinds'
 import { createBlock } from '../registry'
 
 /** An empty paragraph above the content's block; the caret stays. */
@@ -15,7 +16,7 @@ export function insertParagraphBefore(content: Content, event: Event) {
 }
 
 /** Blocks that hold no plain words, and that the arrows may pass. */
-const CLOSED = new Set(['code-block', 'math-block', 'diagram', 'html-block', 'table', 'thematic-break'])
+const CLOSED = new Set([...DRAWN_BLOCKS, 'code-block', 'table', 'thematic-break'])
 
 /** Above such a block that begins the document there is no other way to write anything. False elsewhere. */
 export function openAbove({ vorna, outMostBlock: block }: Content): boolean {

@@ -6,6 +6,7 @@ import { Format } from '../base/format'
 import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { copyColumn, TAB_COLUMNS } from '../base/typedLine'
+import { DRAWN_BLOCKS } from '../kinds'
 import { createBlock } from '../registry'
 import { replaceAside } from '../turnInto'
 import { findOpener, openBlock } from './blockOpeners'
@@ -15,7 +16,7 @@ import { underlineTitle } from './typedUnderline'
 import { openWrittenTable } from './writtenTable'
 
 /** Words would be lost in a formula or a drawing, and run into those of a cell. */
-const CLOSED = new Set(['math-block', 'diagram', 'html-block', 'frontmatter', 'table'])
+const CLOSED = new Set([...DRAWN_BLOCKS, 'frontmatter', 'table'])
 
 /** A comment alone in its line says the same in a text. */
 const TAG_AT_START = /^ {0,3}<(?!!--.*-->\s*$)[a-z/!?]/im
