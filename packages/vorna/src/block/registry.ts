@@ -37,3 +37,5 @@ export function createBlock(vorna: Vorna, state: IBlockState): Parent {
   // A kind from elsewhere still takes its place, so that the blocks after it keep their offsets.
   return loadBlock('paragraph').create(vorna, { name: 'paragraph', text: 'text' in state ? String(state.text) : '' })
 }
+
+export const createParagraph = (vorna: Vorna, text = ''): Parent => createBlock(vorna, { name: 'paragraph', text })

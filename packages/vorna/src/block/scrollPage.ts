@@ -11,7 +11,7 @@ import { Parent } from './base/parent'
 import type { TreeNode } from './base/treeNode'
 import { getBlock } from './base/treeNode'
 import { SourceFigure } from './extra/sourceFigure'
-import { createBlock, loadBlock, register, registeredBlocks } from './registry'
+import { createBlock, createParagraph, loadBlock, register, registeredBlocks } from './registry'
 
 const debug = namespace('scrollpage:')
 
@@ -279,7 +279,7 @@ export class ScrollPage extends Parent<Parent> {
       content.setCursor(0, 0)
       return
     }
-    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    const paragraph = createParagraph(this.vorna)
     this.append(paragraph, 'user')
     paragraph.lastContentInDescendant()?.setCursor(0, 0, true)
   }

@@ -8,7 +8,7 @@ import type { Vorna } from '../vorna'
 import { firstNumber, insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
 import type { Parent } from './base/parent'
 import { diagramMeta, emptyState, isDiagramType, offeredAs } from './kinds'
-import { createBlock } from './registry'
+import { createBlock, createParagraph } from './registry'
 
 const debug = namespace('quickInsert:')
 
@@ -80,7 +80,7 @@ export function settle(block: Parent) {
 }
 
 function finishInsertedBlock(block: Parent, vorna: Vorna, label: string) {
-  const next = label === 'thematic-break' && createBlock(vorna, emptyState('paragraph'))
+  const next = label === 'thematic-break' && createParagraph(vorna)
   if (next) block.parent?.insertAfter(next, block)
   settle(next || block)
   const content = (next || block).firstContentInDescendant()
@@ -115,7 +115,7 @@ export function replaceBlockByLabel({ block, vorna, label, text = '' }: ITurnInt
   }
   block.replaceWith(replacement)
   if (others.length > 0) {
-    const rest = createBlock(vorna, { name: 'paragraph', text: others.join('\n') })
+    const rest = createParagraph(vorna, others.join('\n'))
     replacement.parent?.insertAfter(rest, replacement)
     loosenAround(rest)
   }

@@ -2,7 +2,7 @@
 
 import type { Content } from '../block/base/content'
 import { isFormat } from '../block/base/formatText'
-import { createBlock } from '../block/registry'
+import { createParagraph } from '../block/registry'
 import { IMAGE_EXT_REG } from '../config'
 import { replaceSelection } from '../editor/overBlocks'
 import { getImageInfo } from '../inlineRenderer/images'
@@ -69,7 +69,7 @@ function writeReference(vorna: Vorna, reference: string) {
   const content = vorna.editor.activeContentBlock
   const source = content && !isFormat(content) ? content.getAnchor() : null
   if (!source) return replaceSelection(vorna, reference)
-  const paragraph = createBlock(vorna, { name: 'paragraph', text: reference })
+  const paragraph = createParagraph(vorna, reference)
   source.parent?.insertAfter(paragraph, source)
   paragraph.firstContentInDescendant()?.setCursor(reference.length, reference.length, true)
 }

@@ -2,7 +2,7 @@ import { once } from 'es-toolkit'
 import type { Content } from '../block/base/content'
 import { isFormat, tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
-import { createBlock } from '../block/registry'
+import { createBlock, createParagraph } from '../block/registry'
 import { PARAGRAPH_TYPES, URL_REG } from '../config'
 import { cutSelection } from '../editor/cut'
 import { toCellText } from '../editor/joinText'
@@ -165,7 +165,7 @@ function makeRoom({ vorna }: Clipboard, context: IPasteContext, readStates: () =
     start === end && start <= anchorBlock.wordsOffset && anchorBlock.text.length > anchorBlock.wordsOffset
   if (!wrapperBlock.blockName.endsWith('-heading') || !isBefore) return
   if (isWords(readStates())) return
-  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  const paragraph = createParagraph(vorna)
   wrapperBlock.parent?.insertBefore(paragraph, wrapperBlock)
   const content = paragraph.firstContentInDescendant()
   content?.setCursor(0, 0, true)

@@ -14,7 +14,7 @@ import {
 import type { Parent } from '../block/base/parent'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { indentItem, unindentItem } from '../block/content/listItems'
-import { createBlock } from '../block/registry'
+import { createParagraph } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
 import { setText, toCellText } from './joinText'
@@ -181,7 +181,7 @@ function replaceByParagraph(content: Content): Content {
 }
 
 function replaceBlock(block: Parent): Content | null {
-  const paragraph = createBlock(block.vorna, { name: 'paragraph', text: '' })
+  const paragraph = createParagraph(block.vorna)
   block.replaceWith(paragraph)
   return paragraph.firstContentInDescendant()
 }
@@ -204,7 +204,7 @@ function resetToEmptyParagraph(vorna: Vorna) {
   if (!scrollPage) return
   vorna.editor.jsonState.removeOperations([0], scrollPage.length())
   scrollPage.empty()
-  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  const paragraph = createParagraph(vorna)
   scrollPage.append(paragraph, 'user')
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
 }

@@ -1,7 +1,7 @@
 /** Pictures that are dragged onto the text: files of the disk, and those of web pages. Each becomes a paragraph. */
 import type { Parent } from '../block/base/parent'
 import { createDomNode, getBlock } from '../block/base/treeNode'
-import { createBlock } from '../block/registry'
+import { createParagraph } from '../block/registry'
 import { takeLateSource } from '../clipboard/webHtml'
 import { IMAGE_EXT_REG, URL_REG } from '../config'
 import { encodeImageSrc } from '../inlineRenderer/imageSource'
@@ -134,7 +134,7 @@ function insertImageParagraph(vorna: Vorna, { target, position }: IDropPlace, te
   // The block may have been deleted while the address was read.
   if (!parent) return
   vorna.editor.history.asOneStep(() => {
-    const paragraph = createBlock(vorna, { name: 'paragraph', text })
+    const paragraph = createParagraph(vorna, text)
     if (position === 'up') parent.insertBefore(paragraph, target)
     else parent.insertAfter(paragraph, target)
     paragraph.firstContentInDescendant()?.setCursor(0, 0, true)

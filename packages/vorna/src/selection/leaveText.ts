@@ -1,7 +1,7 @@
 /** Where the caret goes that leaves a text: to the next one, or to a new line where there is none. */
 import type { Content, IContentCursor } from '../block/base/content'
 import { openAbove } from '../block/content/insertParagraph'
-import { createBlock } from '../block/registry'
+import { createParagraph } from '../block/registry'
 import { placeIn, textBeside } from './enterText'
 
 /** Up or down. */
@@ -41,7 +41,7 @@ export function leaveLetters(content: Content, isForward: boolean, isByWord: boo
 /** An empty paragraph at the end of the document. */
 export function appendParagraph({ vorna, scrollPage }: Content): Content | null {
   if (!scrollPage) return null
-  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  const paragraph = createParagraph(vorna)
   vorna.editor.history.keepRedo(() => scrollPage.append(paragraph, 'user'))
   return paragraph.firstContentInDescendant()
 }

@@ -2,7 +2,7 @@ import { throttle } from 'es-toolkit'
 import { Pencil, Trash2 } from 'lucide'
 import type { Parent } from '../block/base/parent'
 import type { TreeNode } from '../block/base/treeNode'
-import { createBlock } from '../block/registry'
+import { createParagraph } from '../block/registry'
 import type { Vorna } from '../vorna'
 import { BaseBar, type IBarButton } from './baseBar'
 import { findAt, isOverText } from './underPointer'
@@ -49,7 +49,7 @@ export class PreviewToolBar extends BaseBar {
     this.hide()
     if (!block?.outMostBlock) return
     if (type === 'edit') return block.firstContentInDescendant()?.setCursor(0, 0, true)
-    const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+    const paragraph = createParagraph(vorna)
     vorna.editor.history.asOneStep(() => block.replaceWith(paragraph))
     paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   }

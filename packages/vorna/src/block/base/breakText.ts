@@ -1,7 +1,7 @@
 /** Where formatted texts are parted, and where they become one. */
 import { isCritic, span } from '../../review/marks'
 import { trimEnd, trimStart } from '../../state/trim'
-import { createBlock } from '../registry'
+import { createParagraph } from '../registry'
 import type { Content, IContentCursor } from './content'
 import type { Format } from './format'
 import { isFormat, tokensAround } from './formatText'
@@ -111,7 +111,7 @@ export function splitParagraph(content: Format) {
   content.markInput('insertParagraph', '\n')
   const [partedBreak = ''] = BREAK_AT_END.exec(content.text.slice(0, cursor.start.offset)) ?? []
   const [before, after] = splitText(content, cursor)
-  const paragraph = createBlock(content.vorna, { name: 'paragraph', text: after })
+  const paragraph = createParagraph(content.vorna, after)
   content.text = before
   content.update()
   block.parent?.insertAfter(paragraph, block)

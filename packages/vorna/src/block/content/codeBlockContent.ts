@@ -22,7 +22,7 @@ import { isListItem, loosenAround } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { typedColumn } from '../base/typedLine'
 import { SourcePreview } from '../extra/sourcePreview'
-import { createBlock } from '../registry'
+import { createBlock, createParagraph } from '../registry'
 import { replaceBySource } from '../turnInto'
 import {
   breakLine,
@@ -363,7 +363,7 @@ export class CodeBlockContent extends Content {
     const { outContainer: block, text } = this
     if (block?.is('frontmatter') && text.trim()) return
     // Read again, HTML would be the same block.
-    const paragraph = block?.is('html-block') ? createBlock(this.vorna, { name: 'paragraph', text }) : null
+    const paragraph = block?.is('html-block') ? createParagraph(this.vorna, text) : null
     if (paragraph) block?.replaceWith(paragraph)
     const first = paragraph ?? (block && replaceBySource(block, text)[0])
     first?.firstContentInDescendant()?.setCursor(0, 0, true)

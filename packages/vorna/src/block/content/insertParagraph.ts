@@ -1,7 +1,7 @@
 import type { Content } from '../base/content'
 import { loosenAround } from '../base/lists'
 import { DRAWN_BLOCKS } from '../kinds'
-import { createBlock } from '../registry'
+import { createParagraph } from '../registry'
 
 /** An empty paragraph above the content's block; the caret stays. */
 export function insertParagraphBefore(content: Content, event: Event) {
@@ -10,7 +10,7 @@ export function insertParagraphBefore(content: Content, event: Event) {
   const cursor = content.getCursor()
   const block = content.parent
   if (!cursor || !block) return
-  block.parent?.insertBefore(createBlock(content.vorna, { name: 'paragraph', text: '' }), block)
+  block.parent?.insertBefore(createParagraph(content.vorna), block)
   loosenAround(block)
   content.setCursor(cursor.start.offset, cursor.end.offset, true)
 }
@@ -22,7 +22,7 @@ const CLOSED = new Set([...DRAWN_BLOCKS, 'code-block', 'table', 'thematic-break'
 export function openAbove({ vorna, outMostBlock: block }: Content): boolean {
   const parent = block?.parent
   if (!parent || !CLOSED.has(block.blockName) || (block.prev && !block.prev.is('frontmatter'))) return false
-  const paragraph = createBlock(vorna, { name: 'paragraph', text: '' })
+  const paragraph = createParagraph(vorna)
   vorna.editor.history.keepRedo(() => parent.insertBefore(paragraph, block))
   paragraph.firstContentInDescendant()?.setCursor(0, 0, true)
   return true

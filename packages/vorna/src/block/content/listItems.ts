@@ -15,7 +15,7 @@ import {
 import type { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
 import { setItemChecked } from '../gfm/checkCascade'
-import { createBlock } from '../registry'
+import { createBlock, createParagraph } from '../registry'
 
 /** An item of the same kind, not checked. */
 export function createItemLike(item: Parent, children: IBlockState[] = []): Parent {
@@ -56,7 +56,7 @@ function insertBlocks(blocks: readonly Parent[], container: Parent, reference: T
  */
 export function breakOut(paragraph: Parent, item: Parent): Parent {
   if (paragraph.isOnlyChild()) {
-    const outside = createBlock(item.vorna, { name: 'paragraph', text: '' })
+    const outside = createParagraph(item.vorna)
     replaceOutside(item, outside)
     return outside
   }

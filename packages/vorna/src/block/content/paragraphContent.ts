@@ -7,7 +7,7 @@ import { isListItem, loosenAround, replaceOutside } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { copyColumn, TAB_COLUMNS } from '../base/typedLine'
 import { DRAWN_BLOCKS } from '../kinds'
-import { createBlock } from '../registry'
+import { createBlock, createParagraph } from '../registry'
 import { replaceAside } from '../turnInto'
 import { findOpener, openBlock } from './blockOpeners'
 import { jumpOverCloser } from './endOfFormat'
@@ -117,7 +117,7 @@ export class ParagraphContent extends Format {
     }
     // What is written behind the block gets a line of its own.
     const behind = rest && !caret ? `\n${rest}` : rest
-    const next = rest || !caret ? createBlock(this.vorna, { name: 'paragraph', text: behind }) : null
+    const next = rest || !caret ? createParagraph(this.vorna, behind) : null
     if (next) block.parent?.insertAfter(next, block)
     loosenAround(block)
     if (next && !caret) {
@@ -135,7 +135,7 @@ export class ParagraphContent extends Format {
   private _leaveContainer(event: Event, paragraph: Parent) {
     event.preventDefault()
     event.stopPropagation()
-    const outside = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    const outside = createParagraph(this.vorna)
     replaceOutside(paragraph, outside)
     placeCursorIn(outside)
   }
@@ -168,7 +168,7 @@ export class ParagraphContent extends Format {
 
   private _endBreak(item: Parent, text: string) {
     const line = createBlock(this.vorna, { name: 'thematic-break', text })
-    const next = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    const next = createParagraph(this.vorna)
     replaceOutside(item, line)
     line.parent?.insertAfter(next, line)
     loosenAround(next)

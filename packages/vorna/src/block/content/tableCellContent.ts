@@ -9,7 +9,7 @@ import type { Parent } from '../base/parent'
 import { steadyColumns } from '../gfm/steadyColumns'
 import type { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
-import { createBlock } from '../registry'
+import { createParagraph } from '../registry'
 import { openAbove } from './insertParagraph'
 import { partWrittenRow, takeWrittenRow } from './writtenTable'
 
@@ -40,7 +40,7 @@ export class TableCellContent extends Format {
     const last = this.table.lastContentInDescendant()
     const below = last && textBeside(last, true)
     if (below || !this.scrollPage) return below ?? null
-    const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+    const paragraph = createParagraph(this.vorna)
     this.scrollPage.append(paragraph, 'user')
     return paragraph.firstContentInDescendant()
   }
@@ -113,7 +113,7 @@ export class TableCellContent extends Format {
     const { table } = this
     const previous = this.previousContentInContext()
     if (table.isEmpty() && previous?.blockName !== this.blockName) {
-      const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+      const paragraph = createParagraph(this.vorna)
       table.replaceWith(paragraph)
       paragraph.firstContentInDescendant()?.enterWords()
     } else {

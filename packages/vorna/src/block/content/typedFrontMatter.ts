@@ -2,7 +2,7 @@ import { placeCursorIn } from '../base/breakText'
 import { removeRow } from '../base/lists'
 import type { Parent } from '../base/parent'
 import { emptyState } from '../kinds'
-import { createBlock } from '../registry'
+import { createBlock, createParagraph } from '../registry'
 
 const textOf = (block: Parent) => block.firstContentInDescendant()?.text ?? ''
 
@@ -19,7 +19,7 @@ export function openTypedFrontMatter(end: Parent): boolean {
   const text = others.map(textOf).join('\n')
   removeRow(others)
   first.replaceWith(createBlock(end.vorna, { ...emptyState('frontmatter'), meta, text }))
-  const next = createBlock(end.vorna, { name: 'paragraph', text: '' })
+  const next = createParagraph(end.vorna)
   end.replaceWith(next)
   placeCursorIn(next)
   return true

@@ -1,6 +1,6 @@
 import { placeCursorIn } from '../base/breakText'
 import type { Format } from '../base/format'
-import { createBlock } from '../registry'
+import { createBlock, createParagraph } from '../registry'
 
 /** Enter behind a line of dashes or equals signs that was typed below a title, about as long as that: the two are a heading. */
 export function underlineTitle({ parent: line, text: underline, continuedAt, vorna }: Format): boolean {
@@ -10,7 +10,7 @@ export function underlineTitle({ parent: line, text: underline, continuedAt, vor
   if (text.includes('\n') || Math.abs(text.length - underline.length) > 2) return false
   const level = underline.startsWith('=') ? 1 : 2
   title.replaceWith(createBlock(vorna, { name: 'setext-heading', meta: { level, underline }, text }))
-  const next = createBlock(vorna, { name: 'paragraph', text: '' })
+  const next = createParagraph(vorna)
   line?.replaceWith(next)
   placeCursorIn(next)
   return true

@@ -7,7 +7,7 @@ import { placeCursorIn } from '../base/breakText'
 import type { Parent } from '../base/parent'
 import { Table } from '../gfm/table'
 import type { TableBodyCell } from '../gfm/tableBodyCell'
-import { createBlock } from '../registry'
+import { createParagraph } from '../registry'
 import { parseTableHeader } from './blockOpeners'
 import type { TableCellContent } from './tableCellContent'
 
@@ -63,7 +63,7 @@ export function takeWrittenRow({ text, table, _cell: cell }: TableCellContent): 
   if (!written.has(table)) return false
   if (!text && rowOffset === table.rowCount - 1 && rowOffset > 1) {
     // The empty line that ends it.
-    const below = createBlock(table.vorna, { name: 'paragraph', text: '' })
+    const below = createParagraph(table.vorna)
     table.parent?.insertAfter(below, table)
     table.removeRow(rowOffset)
     placeCursorIn(below)

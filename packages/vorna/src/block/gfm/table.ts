@@ -7,7 +7,7 @@ import type { Content } from '../base/content'
 import { insertRow as insertBlocks, joinNeighborLists } from '../base/lists'
 import { Parent } from '../base/parent'
 import type { TreeNode } from '../base/treeNode'
-import { createBlock } from '../registry'
+import { createParagraph } from '../registry'
 import { TableBodyCell } from './tableBodyCell'
 import { TableInner } from './tableInner'
 import { TableRow } from './tableRow'
@@ -141,7 +141,7 @@ export class Table extends Parent<TableInner, ITableState> {
   removeAll(): Content | null {
     // A document, a quote or an item is never left empty.
     if (this.isOnlyChild()) {
-      const paragraph = createBlock(this.vorna, { name: 'paragraph', text: '' })
+      const paragraph = createParagraph(this.vorna)
       this.replaceWith(paragraph)
       return paragraph.firstContentInDescendant()
     }

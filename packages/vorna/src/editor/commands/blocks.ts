@@ -4,15 +4,13 @@ import { Format } from '../../block/base/format'
 import { joinNeighborLists, loosenAround } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import { emptyState, offeredAs } from '../../block/kinds'
-import { createBlock } from '../../block/registry'
+import { createBlock, createParagraph } from '../../block/registry'
 import { newListState, settle } from '../../block/turnInto'
 import { URL_REG } from '../../config'
 import { encodeImageSrc } from '../../inlineRenderer/imageSource'
 import type { IBlockState, IImageSource, ITableRowState } from '../../types'
 import type { Vorna } from '../../vorna'
 import { contentAtCursor, immediateBlockAtCursor, isBlank, outmostBlockAtCursor, selectedOutmostBlocks } from './target'
-
-const newParagraph = (vorna: Vorna, text = '') => createBlock(vorna, { ...emptyState('paragraph'), text })
 
 export function duplicate(vorna: Vorna) {
   const block = outmostBlockAtCursor(vorna)
@@ -36,7 +34,7 @@ export function insertParagraph(vorna: Vorna, location: string, text: string, ou
 }
 
 export function insertParagraphBeside(block: Parent, location = 'after', text = '') {
-  const paragraph = newParagraph(block.vorna, text)
+  const paragraph = createParagraph(block.vorna, text)
   if (location === 'before' && !block.is('frontmatter')) block.parent?.insertBefore(paragraph, block)
   else block.parent?.insertAfter(paragraph, block)
   loosenAround(paragraph)
@@ -53,7 +51,7 @@ export function deleteBlock(block: Parent) {
   const neighbor = prev?.isParent()
     ? prev.lastContentInDescendant()
     : next?.isParent() && next.firstContentInDescendant()
-  const target = neighbor || block.parent?.insertAfter(newParagraph(vorna), block).firstContentInDescendant()
+  const target = neighbor || block.parent?.insertAfter(createParagraph(vorna), block).firstContentInDescendant()
   block.remove()
   joinNeighborLists(prev)
   target?.enterWords()
