@@ -112,8 +112,7 @@ function leaveTail({ first, last, lastOffset, isTailWhole }: IMarkedRange) {
   if (!isTailWhole) keepTail(last, lastOffset)
   removeBlock(first, last)
   liftItems(last)
-  const caret = last.wordsOffset
-  last.setCursor(caret, caret, true)
+  last.enterWords()
   if (!isTailWhole) last.checkInlineUpdate()
 }
 
@@ -159,8 +158,7 @@ function leavePlace(place: Content) {
   block.remove()
   const content = isNext ? neighbor.firstContentInDescendant() : neighbor.lastContentInDescendant()
   joinNeighborLists(neighbor)
-  const caret = content && (isNext ? content.wordsOffset : content.text.length)
-  content?.setCursor(caret ?? 0, caret ?? 0, true)
+  content?.enterWords(!isNext)
 }
 
 /** Bullets, numbers and tasks in a row are several lists, but one to the eye. */

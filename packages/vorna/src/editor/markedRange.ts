@@ -1,5 +1,6 @@
 /** What of its first and its last block a selection leaves unmarked. */
 import type { Content } from '../block/base/content'
+import { placeIn } from '../selection/enterText'
 import type { IOrderedRange } from '../vorna'
 
 export interface IMarkedRange extends IOrderedRange {
@@ -12,8 +13,7 @@ export interface IMarkedRange extends IOrderedRange {
 }
 
 /** Markers that are hidden in front of or behind the words count for nothing. */
-const isBefore = (content: Content, offset: number) =>
-  offset <= content.wordsOffset || !content.textBetween(content.wordsOffset, offset)
+const isBefore = (content: Content, offset: number) => !content.textBetween(placeIn(content, false).offset, offset)
 const isBehind = (content: Content, offset: number) => !content.textBetween(offset, content.text.length)
 
 const tableOf = (content: Content) => content.closestBlock('table')
@@ -46,6 +46,6 @@ export function readRange(selected: IOrderedRange): IMarkedRange {
   }
   // Whoever marks nothing but the break between two blocks means that.
   if (previous === first && firstOffset === first.text.length)
-    return { ...range, lastOffset: last.wordsOffset, hasHead, isTailWhole, hasTail: true }
+    return { ...range, lastOffset: placeIn(last, false).offset, hasHead, isTailWhole, hasTail: true }
   return { ...range, last: previous, lastOffset: previous.text.length, hasHead, hasTail: false, isTailWhole: false }
 }
