@@ -107,6 +107,17 @@ it('a double click on the last letter of a Chinese word takes that word, and not
   expect(editor.marked()).toBe('first\n\n我们x|音乐')
 })
 
+it('a double click by a hand that trembles takes one word', async () => {
+  const editor = mount('one-two')
+  const { right, top } = letterRect(editor, '-')
+  const point = { x: right - 1, y: top + 8 }
+  await click(point)
+  await mouse('press', point, true, 2)
+  await mouse('move', { ...point, x: right + 1 })
+  await mouse('release', point, false, 2)
+  expect(editor.marked()).toBe('one|-|two')
+})
+
 it('a click beside a formula that goes on in the next line means the letter under it', async () => {
   const editor = mount('|first\n\nsome words and $a+b+c+d+e$ more')
   editor.vorna.domNode.style.width = '300px'

@@ -9,6 +9,12 @@ import type { ITextPlace } from './types'
 /** Pixels that a hand moves the mouse during a click. */
 const CLICK_SLACK = 3
 
+type IPoint = Pick<MouseEvent, 'clientX' | 'clientY'>
+
+/** Whether the mouse has only trembled on its way from a press. */
+export const isOneClick = (press: IPoint, { clientX, clientY }: IPoint) =>
+  Math.hypot(clientX - press.clientX, clientY - press.clientY) <= CLICK_SLACK
+
 /**
  * What the mouse selects in texts. The page finds it by all that it holds: in hidden sources, on the edge of a table, and
  * under what has moved there since the button was pressed.
@@ -17,7 +23,7 @@ export class MouseSelection {
   /** It is extending a selection. */
   #isSelecting = false
   #pressed: ITextPlace | null = null
-  #press = { x: 0, y: 0, scrollTop: 0 }
+  #press = { clientX: 0, clientY: 0, scrollTop: 0 }
   #released: ITextPlace | null = null
   /** What is still to be done for a click. */
   #settle: (() => void) | null = null
@@ -71,14 +77,14 @@ export class MouseSelection {
   }
 
   #begin(event: MouseEvent) {
-    const { shiftKey, clientX: x, clientY: y } = event
+    const { shiftKey, clientX, clientY } = event
     if (shiftKey) this.#beginAtImage(event)
     if (shiftKey) this.#extendOverLink(event)
     this.#isSelecting = shiftKey
     this.#pressed = shiftKey || event.detail > 1 ? null : endpointAt(event)
     // The frame after the first click of two may come only now.
     this.#released = null
-    this.#press = { x, y, scrollTop: findScrollContainer(this.vorna.domNode).scrollTop }
+    this.#press = { clientX, clientY, scrollTop: findScrollContainer(this.vorna.domNode).scrollTop }
   }
 
   /**
@@ -101,10 +107,9 @@ export class MouseSelection {
   }
 
   /** What is still being scrolled moves on under the mouse, and whoever clicks there marks nothing by that. */
-  #isScrolledClick({ clientX, clientY }: MouseEvent): boolean {
-    const { x, y, scrollTop } = this.#press
-    const isClick = Math.hypot(clientX - x, clientY - y) <= CLICK_SLACK
-    return isClick && scrollTop !== findScrollContainer(this.vorna.domNode).scrollTop
+  #isScrolledClick(event: MouseEvent): boolean {
+    const { scrollTop } = findScrollContainer(this.vorna.domNode)
+    return isOneClick(this.#press, event) && this.#press.scrollTop !== scrollTop
   }
 
   /** A selected picture has no caret from which the page could select on. */

@@ -5,6 +5,7 @@ import { isHTMLElement } from '../utils'
 import type { Vorna } from '../vorna'
 import { findContentDOM, PREVIEW_SELECTOR } from './dom'
 import { placeIn } from './enterText'
+import { isOneClick } from './mouse'
 import { type IPointedLetter, isBefore, pointedLetter, selectInPage } from './pagePlaces'
 import type { ISeen } from './seenText'
 import { wordAt } from './seenWords'
@@ -39,7 +40,8 @@ export function attachRepeatedClicks(vorna: Vorna) {
     const drag = (move: MouseEvent) => {
       const under = pointedLetter(move)
       if (!under) return
-      const isMoved = under.block !== pressed?.block || under.start !== pressed.start
+      const isOther = under.block !== pressed?.block || under.start !== pressed.start
+      const isMoved = isOther && !isOneClick(event, move)
       selectInPage(...(isMoved ? dragged(clickedPart, rangeOf(under.block, partAt(under.block, under))) : clickedPart))
     }
     const end = (release: MouseEvent) => {
