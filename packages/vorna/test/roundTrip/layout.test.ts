@@ -192,6 +192,17 @@ test.each([
   expect(given(text(code)).after(states(text(edited))).text).toBe(text(edited))
 })
 
+test.each(['xa\nb', 'ax\nb', 'a\nxb', 'a\nbx', 'x\na\nb', 'a\nx\nb', 'a\nb\nx', 'b', 'a'])(
+  'empty lines around code stay where they are not shown: %j',
+  (edited) => {
+    const reader = new MarkdownToState({ ...WHOLE_DIALECT, trimUnnecessaryCodeBlockEmptyLines: true })
+    const text = (code: string) => `- c\n\n  \`\`\`\n\n\n  ${code.replaceAll('\n', '\n  ')}\n\n  \`\`\`\n`
+    const before = text('a\nb')
+    const layout = Layout.of(before, reader.generate(before), { ...dialect, read: (text) => reader.readSources(text) })
+    expect(layout.after(reader.generate(text(edited))).text).toBe(text(edited))
+  },
+)
+
 test.each([
   ['> a\n', '> ', 'block-quote'],
   ['- a\n', '  ', 'bullet-list'],

@@ -14,7 +14,7 @@ import { around, type Cluster, clustersOf, isLines, isRightAt, type ReadParts, r
 import { type ILead, type IMark, leadOf, linesAround, withoutTabs } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
-import { editedLines, type ILine, inTabs, linesOf, textOf, widthOf } from './lines'
+import { editedLines, type ILine, inTabs, isBlankLine, linesOf, textOf, widthOf } from './lines'
 import { keyOf, pair } from './pairs'
 import { BLANK, type IDialect, type IInside, type IPart, linesIn, told, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
@@ -137,6 +137,18 @@ export class Arranger {
     if (own.length < old.length) {
       for (const lines of [old, next]) lines.pop()
       while (own.length < old.length) own.push({ text: '' })
+    }
+    // Empty lines around code that are not shown are no part of what was edited.
+    const hidden = own.length - old.length
+    if (state.name === 'code-block' && hidden > 0) {
+      const above = Math.min(
+        hidden,
+        own.slice(1).findIndex((line) => !isBlankLine(line)),
+      )
+      for (const lines of [old, next]) {
+        lines.splice(1, 0, ...own.slice(1, 1 + above))
+        lines.splice(-1, 0, ...own.slice(-1 - hidden + above, -1))
+      }
     }
     return { lines: editedLines(own, textOf(old), textOf(next)) }
   }
