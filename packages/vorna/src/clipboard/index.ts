@@ -19,7 +19,8 @@ declare global {
 }
 
 /**
- * Owns the page's clipboard events for as long as the engine has the focus. Other fields of the window keep the platform's behaviour.
+ * Owns the page's clipboard events for as long as the engine has the focus. Other fields of the window keep the
+ * platform's behaviour.
  */
 export class Clipboard {
   static create(vorna: Vorna): Clipboard {

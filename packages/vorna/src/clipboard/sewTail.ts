@@ -16,9 +16,9 @@ const canTake = (leaf: ILeafState, tail: string) =>
   !CLOSED.includes(leaf.name) && !(leaf.name === 'atx-heading' && tail.includes('\n'))
 
 /**
- * Puts the text that stood behind the caret in its `origin` at the end of the last text of freshly read states, or into a paragraph
- * of its own: there also when it is a whole one, which code or an item would swallow. Gives the offset in that text
- * where the caret goes.
+ * Puts the text that stood behind the caret in its `origin` at the end of the last text of freshly read states, or into
+ * a paragraph of its own: there also when it is a whole one, which code or an item would swallow. Gives the offset in
+ * that text where the caret goes.
  */
 export function sewTail(
   states: readonly IBlockState[],

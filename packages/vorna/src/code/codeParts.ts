@@ -1,3 +1,4 @@
+import { changeBetween } from '../utils/ranges'
 import { divideRuns, type ICodeRun, outermost, plainRuns } from './colours'
 
 /** Some whole lines of code. Never changed, only replaced. */
@@ -123,16 +124,12 @@ function looksSame(a: readonly ICodeRun[], b: readonly ICodeRun[]): boolean {
 /** Other text in place of some parts. What is new looks like what it stands in until it is read. */
 function rewrite(replaced: readonly ICodePart[], text: string): ICodePart[] {
   const before = replaced.map((part) => part.text).join('')
-  const length = Math.min(before.length, text.length)
-  let start = 0
-  while (start < length && before[start] === text[start]) start++
-  let end = 0
-  while (end < length - start && before.at(-1 - end) === text.at(-1 - end)) end++
+  const { start, end, growth } = changeBetween(before, text)
   const [head = [], , tail = []] = divideRuns(
     replaced.flatMap(({ runs }) => runs),
-    [start, before.length - start - end, end],
+    [start, end - start, before.length - end],
   )
-  const inserted = { length: text.length - start - end, kind: head.at(-1)?.kind ?? null }
+  const inserted = { length: end + growth - start, kind: head.at(-1)?.kind ?? null }
 
   const pieces = cut(text)
   const divided = divideRuns(

@@ -90,8 +90,9 @@ async function draw(
 }
 
 /**
- * Mermaid's violet and yellow, its greys on dark paper, and what the page has in their place. They are not given to it as a theme, as the page
- * may change its own while the drawing stays. What stands in a style, as in the legend of a pie, is in numbers.
+ * Mermaid's violet and yellow, its greys on dark paper, and what the page has in their place. They are not given to it
+ * as a theme, as the page may change its own while the drawing stays. What stands in a style, as in the legend of a
+ * pie, is in numbers.
  */
 const PAGE_COLOURS: ReadonlyArray<[drawn: RegExp, variable: string]> = [
   [/#ececff\b|rgb\(236, 236, 255\)/gi, '--drawing-ground'],

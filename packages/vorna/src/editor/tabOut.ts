@@ -1,6 +1,7 @@
 /**
  * Tab writes, so whoever has no mouse leaves the text with Escape before it. Tab then goes through the links, boxes,
- * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on writes there.
+ * pictures and buttons behind the caret, and on to all that lies around the text. The selection stays: who writes on
+ * writes there.
  */
 
 import { getBlock } from '../block/base/treeNode'

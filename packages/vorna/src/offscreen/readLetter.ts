@@ -11,8 +11,8 @@ interface IReadPlace {
 const SEEN = 15
 
 /**
- * One in the first line below a height of the window; null where no text of the element is. It stands in the middle of the line:
- * from one change to the next its first letter would lead back line by line.
+ * One in the first line below a height of the window; null where no text of the element is. It stands in the middle of
+ * the line: from one change to the next its first letter would lead back line by line.
  */
 export function letterAt(element: HTMLElement, height: number): IReadPlace | null {
   const { left, width } = element.getBoundingClientRect()

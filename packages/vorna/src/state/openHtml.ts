@@ -1,6 +1,7 @@
 /**
- * Who types in the source of HTML sees all of it as one block, whatever stands in it meanwhile. For every reader of Markdown
- * HTML ends at an empty line, or goes on until its own end comes: it is written as what it is then, and hides nothing that follows.
+ * Who types in the source of HTML sees all of it as one block, whatever stands in it meanwhile. For every reader of
+ * Markdown HTML ends at an empty line, or goes on until its own end comes: it is written as what it is then, and hides
+ * nothing that follows.
  */
 import type { IBlockState, IHtmlBlockState } from '../types'
 import { lexBlock } from './dialect/lexBlock'

@@ -9,8 +9,8 @@ import type { Parent } from '../base/parent'
 import { createDomNode } from '../base/treeNode'
 
 /**
- * The notes that the references in a text mean, by the keys of their names. Of several with one name it is the nearest behind the text, or, for a
- * text in a note, among that and the notes around it.
+ * The notes that the references in a text mean, by the keys of their names. Of several with one name it is the nearest
+ * behind the text, or, for a text in a note, among that and the notes around it.
  */
 export function notesFrom(content: Content): ReadonlyMap<string, Footnote> {
   let first = content.getAncestors().findLast((block) => block instanceof Footnote)
