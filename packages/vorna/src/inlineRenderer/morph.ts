@@ -1,3 +1,5 @@
+import { sameEnds } from '../utils/ranges'
+
 /**
  * Gives an element new children and keeps every node that stays the same. So a paragraph that is rendered
  * while somebody types in it keeps its caret, its pictures and formulas, and the marks of the spell checker.
@@ -10,11 +12,7 @@ export function morph(
   behind: Node | null = null,
 ) {
   const fresh = [...children.childNodes]
-  const length = Math.min(old.length, fresh.length)
-  let start = 0
-  while (start < length && adopt(old[start]!, fresh[start]!)) start++
-  let end = 0
-  while (end < length - start && adopt(old.at(-1 - end)!, fresh.at(-1 - end)!)) end++
+  const { start, end } = sameEnds<Node>(old, fresh, adopt)
 
   // All at once takes the browser half as long.
   const isAll = start + end === 0 && old.length === element.childNodes.length
