@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -145,6 +146,20 @@ describe('preferences', () => {
     write({ ...read(), fontSize: 21 })
     preferences.setItem('zoom', 1.5)
     expect(read()).toMatchObject({ fontSize: 21, zoom: 1.5 })
+  })
+
+  it('hold until the end where they cannot be stored, which is told once, and are stored when that works again', () => {
+    const preferences = open()
+    const page = new FakeWin(1, '')
+    desktop.windows = [page]
+    rmSync(file)
+    mkdirSync(file)
+    desktop.receive(page, 'ov::set-user-preference', { zoom: 1.5, tabSize: 2 })
+    expect(preferences.getAll()).toMatchObject({ zoom: 1.5, tabSize: 2 })
+    expect(page.received('ov::show-notification')).toHaveLength(1)
+    rmdirSync(file)
+    preferences.setItem('fontSize', 21)
+    expect(read()).toMatchObject({ zoom: 1.5, tabSize: 2, fontSize: 21 })
   })
 
   it('judge a very long font name without trying for ever', () => {

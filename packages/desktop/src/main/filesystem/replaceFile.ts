@@ -76,11 +76,11 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
   const temporary = temporaryPath(folder)
   let file: FileHandle
   try {
-    file = await create(temporary, target, old ? 0o600 : 0o666)
+    file = await open(temporary, 'wx', old ? 0o600 : 0o666)
   } catch (error) {
     if (old && ['EACCES', 'EPERM', 'EROFS'].includes(String(errorCode(error))))
       return writeInPlace(target, bytes, lastLook)
-    throw error
+    throw naming(target, temporary, error)
   }
   try {
     let stamp: FileStamp
@@ -112,7 +112,7 @@ export async function replaceFile(path: string, bytes: Uint8Array, lastLook?: ()
     return stamp
   } catch (error) {
     await rm(temporary, { force: true })
-    throw error
+    throw naming(target, temporary, error)
   }
 }
 
@@ -239,7 +239,7 @@ export function replaceFileSync(path: string, text: string): void {
     takePlaceSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
-    throw error
+    throw naming(path, temporary, error)
   }
   void clearLeftovers(dirname(path))
 }
@@ -252,15 +252,11 @@ async function refuseProtected(target: string): Promise<void> {
   })
 }
 
-async function create(temporary: string, target: string, mode: number): Promise<FileHandle> {
-  try {
-    return await open(temporary, 'wx', mode)
-  } catch (error) {
-    // The user knows the document, not our file beside it.
-    if (error instanceof Error)
-      Object.assign(error, { message: error.message.replace(temporary, target), path: target })
-    throw error
-  }
+/** The user knows the document, not our file beside it. */
+function naming(target: string, temporary: string, error: unknown): unknown {
+  if (error instanceof Error && error.message.includes(temporary))
+    Object.assign(error, { message: error.message.replace(temporary, target), path: target })
+  return error
 }
 
 /** Only an administrator may give files away; a member of the group can at least keep the group. */

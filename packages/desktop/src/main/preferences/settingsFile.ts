@@ -14,6 +14,8 @@ import { readSmallFile } from '../filesystem/smallFiles'
 import { t } from '../i18n'
 import { push } from '../ipc'
 import { log } from '../logger'
+import { runtime } from '../runtime'
+import { tellFailure } from '../tellFailure'
 import { readDamagedJson } from './damagedJson'
 
 export type Settings = Record<string, unknown>
@@ -38,7 +40,7 @@ function violation(value: unknown, entry: SettingsSchema[string]): string | null
 const isRecord = (value: unknown): value is Settings =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Emits `changed` with the new values once they are stored. They are shared by all listeners: read only. */
+/** Emits `changed` with the new values once they hold. They are shared by all listeners: read only. */
 export class SettingsFile<Values extends object> extends EventEmitter<{ changed: [Readonly<Settings>] }> {
   private readonly path: string
   /** Whether the file was there when this object was made. */
@@ -46,8 +48,10 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
   /** Where the file lies as it was found, if not all of it could be read. */
   protected readonly damaged: string | undefined
   private hasToldDamage = false
-  /** Something else stands in the file's place and cannot be moved, so the values last as long as this run. */
+  /** What stands in the file's place must stay, so the values last as long as this run. */
   private isBlocked = false
+  /** Why the last values could not be stored. */
+  private failure: { error: unknown; isTold: boolean } | null = null
   private values: Settings
   /** The file as we know it; another value means that somebody else wrote it. */
   private stamp: string
@@ -78,9 +82,8 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
     this.values = Object.fromEntries(sound)
     if (refused.size > 0) problem = new Error([...refused.values()].join('; '))
     if (problem) {
-      this.damaged = `${this.path}.damaged`
+      this.damaged = this.keepDamaged()
       log.error(`Settings that cannot be read have their defaults again; the file is kept as ${this.damaged}:`, problem)
-      copyFileSync(this.path, this.damaged)
     }
     if (problem || migrated !== stored) this.write(this.values)
   }
@@ -100,6 +103,18 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
     try {
       renameSync(this.path, aside)
       return aside
+    } catch (error) {
+      log.error('Settings cannot be stored in this run:', error)
+      this.isBlocked = true
+      return this.path
+    }
+  }
+
+  private keepDamaged(): string {
+    const copy = `${this.path}.damaged`
+    try {
+      copyFileSync(this.path, copy)
+      return copy
     } catch (error) {
       log.error('Settings cannot be stored in this run:', error)
       this.isBlocked = true
@@ -137,9 +152,10 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
     this.write({ ...values })
   }
 
-  /** A page learns all values, and the first one that some of them were lost. */
+  /** A page learns all values, and the first one that some of them were lost or cannot be stored. */
   sendTo(win: Win): void {
     push(win, 'ov::user-preference', this.getAll() as Settings)
+    this.tellUnstored(win)
     if (!this.damaged || this.hasToldDamage) return
     this.hasToldDamage = true
     push(win, 'ov::show-notification', {
@@ -152,13 +168,29 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
 
   private write(values: Settings): void {
     this.check(values)
-    if (!this.isBlocked) {
+    if (!this.isBlocked) this.store(values)
+    this.values = structuredClone(values)
+    this.stamp = this.readStamp()
+  }
+
+  /** What finds no room, or no leave to be written, holds all the same until the application ends. */
+  private store(values: Settings): void {
+    try {
       // Some people keep their settings elsewhere and leave a link here.
       const target = this.readStamp() ? realpathSync(this.path) : this.path
       replaceFileSync(target, `${JSON.stringify(values, undefined, 2)}\n`)
+      this.failure = null
+    } catch (error) {
+      log.error('Settings cannot be stored:', error)
+      this.failure ??= { error, isTold: false }
+      this.tellUnstored(runtime.focusedWindow ?? runtime.windows[0])
     }
-    this.values = structuredClone(values)
-    this.stamp = this.readStamp()
+  }
+
+  private tellUnstored(win: Win | undefined): void {
+    if (!win || !this.failure || this.failure.isTold) return
+    this.failure.isTold = true
+    tellFailure(win, t('error.settingsUnstored'), this.failure.error)
   }
 
   private current(): Settings {
