@@ -97,6 +97,15 @@ test('another program reads a formula between backticks, and no tag that is not 
   expect(vorna.getMarkdownForExport('accept-all')).toMatch(/^\$\$\nx\n\$\$\n+<b>bold<\/b>\n+$/)
 })
 
+test('another program finds pictures in the place of drawings, whose words nobody reads', () => {
+  const drawing = '<svg><title>a</title><path d="M0"/></svg>'
+  const { vorna } = mount(`b ${drawing} \`<svg></svg>\`|\n\n<div>\n${drawing}\n</div>\n`)
+  const text = vorna.getMarkdownForExport('accept-all')
+  const pictures = text.match(/<img src="data:image\/svg\+xml,[^"]*%3Cpath%20d%3D%22M0%22%2F%3E%3C%2Fsvg%3E">/g)
+  expect(pictures).toHaveLength(2)
+  expect(text.replace(/<img[^>]*>/g, '')).toBe('b  `<svg></svg>`\n\n<div>  </div>\n')
+})
+
 test('another program finds neither signs nor lines in HTML', () => {
   const { vorna } = mount('|\n\n<p title="*a*">\n  >> b *c*\n  <i>- d</i>\n</p>\n\n<pre>\n*e*\n</pre>\n')
   const text = '<p title="*a*"> \\>\\> b \\*c\\* <i>\\- d</i> </p>\n\n<pre>\n*e*\n</pre>\n'
@@ -135,6 +144,8 @@ test.each([
     '\\~/.\\*rc or \\~/.\\*profile, b a\\_b \\**c*',
   ],
   ['code with a title', '```js title="a b"\n# c\n```\n\n```{.c++ .d}\n```', '```js\n# c\n```\n\n```c++\n\n```'],
+  ['names of links', '[a_b] [c][*d*] a_b\n\n[a_b]: /e\n[*d*]: /f', '[a_b] [c][*d*] a\\_b\n\n[a_b]: /e\n[*d*]: /f'],
+  ['lists with other bullets', '* a\n\n- b\n\n* [ ] c', '* a\n\n<!-- -->\n\n- b\n\n<!-- -->\n\n* [ ] c'],
   ['slanted parts of words', '_가_를 __가__를 _a_ *가*를', '_가_<!-- -->를 __가__<!-- -->를 _a_ *가*를'],
 ])('another program reads %s as they are', (_, text, expected) => {
   expect(mount(text, { caret: '¦' }).vorna.getMarkdownForExport('accept-all')).toBe(`${expected}\n`)

@@ -13,6 +13,8 @@ import { foldInnerNotes, separateNotes } from '../state/notes'
 import { type Rewrite, rewriteBlock } from '../state/rewriteBlock'
 import type { IBlockState, ICriticToken, IInlineToken, IRange } from '../types'
 import { isBalanced } from '../utils'
+import { parsePage } from '../utils/foreignPage'
+import { edited, type ITextEdit } from '../utils/ranges'
 import type { Vorna } from '../vorna'
 import { resolveAllCritics } from './decide'
 import { body, isAttribution, noteOf, span } from './marks'
@@ -116,15 +118,21 @@ export function criticToPandoc(
   return { text, nextCommentId }
 }
 
-interface IInsertion {
-  place: number
-  written: string
-}
-
 /** Signs before which a backslash has to stand. */
 const MISREAD = /\\(?= |$)|<(?=[a-z/])|[`*_~^$]|(?<=^[ \t]*\(?(?:\d+|[a-z]|[ivxlcdm]+))[.)](?=\s|$)/gim
 /** The edge of a slanted word that is part of a longer one, as in Korean. */
 const EDGE_IN_WORD = /^(?:[\p{L}\p{N}]_|_[\p{L}\p{N}])$/u
+
+const DRAWING = /<svg\b[\s\S]*?<\/svg\s*>/gi
+
+/** Programs that read HTML with a drawing would take its parts for words. It becomes the picture that it is. */
+const drawingsAsPictures = (html: string): string =>
+  html.replace(DRAWING, (source) => {
+    const drawing = parsePage(source).querySelector('svg')
+    return drawing
+      ? `<img src="data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}">`
+      : source
+  })
 
 /**
  * Pandoc reads a backslash and a blank as one hard blank, and "C:\ is full" would lose its backslash. Of "<output file>",
@@ -132,11 +140,16 @@ const EDGE_IN_WORD = /^(?:[\p{L}\p{N}]_|_[\p{L}\p{N}])$/u
  * and takes "2019." at the start of a line for that of a list. Beside a letter, "_" is text to it.
  */
 function keepText(text: string, tokens: readonly IInlineToken[]): string {
-  const gapAt = (place: number): IInsertion[] =>
-    EDGE_IN_WORD.test(text.slice(place - 1, place + 1)) ? [{ place, written: GAP }] : []
-  const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): IInsertion[] => {
+  const insert = (place: number, text: string): ITextEdit => ({ start: place, end: place, text })
+  const gapAt = (place: number): ITextEdit[] =>
+    EDGE_IN_WORD.test(text.slice(place - 1, place + 1)) ? [insert(place, GAP)] : []
+  const add = (token: IInlineToken, index: number, tokens: readonly IInlineToken[]): ITextEdit[] => {
     const { start, end } = token.range
-    if (token.type === 'html_tag' && isShownTag(token)) return [{ place: start, written: '\\' }]
+    if (token.type === 'html_tag' && /^svg$/i.test(token.tag))
+      return [{ start, end, text: drawingsAsPictures(token.raw) }]
+    if (token.type === 'html_tag' && isShownTag(token)) return [insert(start, '\\')]
+    // It is its own name.
+    if (token.type === 'reference_link' && !token.isFullLink) return []
     if (token.type === 'em' || token.type === 'strong')
       return [...gapAt(start), ...token.children.flatMap(add), ...gapAt(end)]
     if ('children' in token && token.children) return token.children.flatMap(add)
@@ -144,11 +157,9 @@ function keepText(text: string, tokens: readonly IInlineToken[]): string {
     // Its first sign may have a backslash already.
     const from = tokens[index - 1]?.type === 'backlash' ? start + 1 : start
     const signs = Array.from(text.slice(from, end + 1).matchAll(MISREAD), ({ index }) => from + index)
-    return signs.filter((place) => place < end).map((place) => ({ place, written: '\\' }))
+    return signs.filter((place) => place < end).map((place) => insert(place, '\\'))
   }
-  return tokens
-    .flatMap(add)
-    .reduceRight((rest, { place, written }) => rest.slice(0, place) + written + rest.slice(place), text)
+  return edited(text, tokens.flatMap(add))
 }
 
 const CODE_OR_BLOCK_TAG = new RegExp(
@@ -182,11 +193,9 @@ const TAG = /<\/?([a-z][\w-]*)(?:\s[^<>]*|\/)?>/gi
 
 /** In a block of HTML no tag is ever text, and pandoc takes one for text that it does not know. */
 const dropUnknownTags = (html: string): string =>
-  /<(?:svg|math)\b/i.test(html)
-    ? html
-    : html.replace(TAG, (tag, name: string) =>
-        HTML_TAGS.includes(name.toLowerCase()) || SILENT_HTML_TAGS.has(name.toLowerCase()) ? tag : '',
-      )
+  html.replace(TAG, (tag, name: string) =>
+    HTML_TAGS.includes(name.toLowerCase()) || SILENT_HTML_TAGS.has(name.toLowerCase()) ? tag : '',
+  )
 
 const TAG_OR_SIGN = /<!--[\s\S]*?-->|<[^<>]*>|[\\`*_~^$[\]>#]|(?<=>\s*)[-+](?=\s)|(?<=>\s*\d+)[.)](?=\s)/g
 
@@ -200,6 +209,9 @@ const writeHtml = (html: string): string =>
         .replace(TAG_OR_SIGN, (part) => (part.length > 1 ? part : `\\${part}`))
 
 const LONE_REFERENCE = /^\$\s*\\text\{([^{}]*)\}\s*\$$/
+
+/** Elsewhere they are one list when one follows the other, whatever their bullets are. */
+const isBulleted = (state?: IBlockState) => state?.name === 'bullet-list' || state?.name === 'task-list'
 
 /** What the program does by itself that the document is for. */
 export interface IExportReader {
@@ -215,12 +227,14 @@ export function getMarkdownForExport(
   { countsFormulas = false, sharesNotes = false }: IExportReader = {},
 ): string {
   const { options } = vorna
+  const { labels } = vorna.editor.inlineRenderer
+  const read = (text: string) => tokenizer(text, { options, labels })
   const equations = new Equations()
   let commentId = 0
   const convert = (given: string): string => {
-    const text = /[\\<`*_~^$]|^\s*\(?\w+[.)]/m.test(given) ? keepText(given, tokenizer(given, { options })) : given
+    const text = /[\\<`*_~^$]|^\s*\(?\w+[.)]/m.test(given) ? keepText(given, read(given)) : given
     if (!text.includes('{')) return text
-    const tokens = tokenizer(text, { options })
+    const tokens = read(text)
     if (mode === 'accept-all') return resolveAllCritics(text, 'accept', 'all', tokens)
     const converted = criticToPandoc(text, tokens, commentId)
     commentId = converted.nextCommentId
@@ -230,7 +244,7 @@ export function getMarkdownForExport(
     for (const state of states) {
       if (state.name === 'table.cell') state.text = writeCellLines(state.text)
       if ('text' in state && FORMATTED_BLOCKS.has(state.name)) state.text = convert(state.text)
-      if (state.name === 'html-block') state.text = writeHtml(dropUnknownTags(state.text))
+      if (state.name === 'html-block') state.text = writeHtml(dropUnknownTags(drawingsAsPictures(state.text)))
       // Behind the language, pandoc knows nothing, and would take all of the code for words.
       if (state.name === 'code-block') state.meta.lang = /[\w+#-]+/.exec(state.meta.lang)?.[0] ?? ''
       // Pandoc takes a formula between backticks for code.
@@ -238,6 +252,8 @@ export function getMarkdownForExport(
       if (state.name === 'math-block' && !countsFormulas) state.text = equations.add(state.text)
       if ('children' in state) walk(state.children)
     }
+    for (let at = states.length - 1; at > 0; at--)
+      if (isBulleted(states[at]) && isBulleted(states[at - 1])) states.splice(at, 0, { name: 'html-block', text: GAP })
   }
   const nameNumbers: Rewrite = (text, { name }) => {
     if (!text.includes('ref')) return text
@@ -247,7 +263,7 @@ export function getMarkdownForExport(
       : text
   }
   const state = vorna.getState()
-  const places = listPlaces(state, { ...options, labels: vorna.editor.inlineRenderer.labels })
+  const places = listPlaces(state, { ...options, labels })
   // Each program has a spelling of its own for the names of headings.
   const leadOn = addressRewrite((address) => {
     const place = address.startsWith('#') && findPlace(places, address.slice(1))

@@ -14,19 +14,18 @@ local function setOf(names)
   return set
 end
 
--- Pictures have been read by then.
-local DROPPED = setOf([[
-  script style iframe frame frameset object embed applet base meta link img image feimage picture source video audio track
-  input form button textarea select animate set foreignobject html head body
+-- Pictures have been read by then, and drawings among them.
+local KEPT = setOf([[
+  a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del details dfn div dl
+  dt em figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i ins kbd li main mark nav ol p pre q rp rt ruby s samp
+  section small span strike strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr
 ]])
+-- What these hold is no text either.
+local DROPPED = setOf('script style iframe template textarea')
 local ATTRIBUTES = setOf([[
-  class id title lang xml:lang dir name role epub:type href xlink:href style
-  width height colspan rowspan span scope headers start type value reversed open datetime startfrom
-  border cellpadding cellspacing bgcolor color size face
-  xmlns viewbox preserveaspectratio d x y x1 y1 x2 y2 cx cy r rx ry dx dy points transform offset
-  fill fill-opacity fill-rule stroke stroke-width stroke-opacity stroke-dasharray stroke-linecap stroke-linejoin opacity
-  stop-color stop-opacity gradientunits gradienttransform text-anchor dominant-baseline font-size font-family font-weight
-  marker-end marker-start refx refy markerwidth markerheight orient clip-path mask
+  class id title lang xml:lang dir name role epub:type href style
+  width height colspan rowspan span scope headers start type value reversed open datetime border cellpadding cellspacing
+  bgcolor color size face
 ]])
 
 -- Pandoc would fetch what a frame shows, even where it may read nothing else.
@@ -45,7 +44,7 @@ end
 local function isKept(tag, name, value)
   if not ATTRIBUTES[name] then return false end
   local read = readCodes(value)
-  if name:match('href$') then return read:match('^%s*#') or (tag == 'a' or tag == 'area') and not isNoLink(read) end
+  if name == 'href' then return tag == 'a' and not isNoLink(read) end
   local others = read:gsub('url%(%s*["\']?#', '')
   return not others:match('url%(') and not others:match('image%-set%(')
     -- Nothing lies over the rest of a book.
@@ -95,11 +94,11 @@ local function cleanTags(raw)
     done = done .. text:sub(at, start - 1)
     local slash, tag, next = text:match('^<(/?)(%a[%w:-]*)()', start)
     if tag then
-      -- Books tell capitals apart, and only drawings have both.
-      if not tag:find('%l') then tag = tag:lower() end
+      -- Books tell capitals apart.
+      tag = tag:lower()
       local attributes
-      attributes, at = readAttributes(tag:lower(), text, next)
-      if not DROPPED[tag:lower()] then done = done .. '<' .. slash .. tag .. attributes .. '>' end
+      attributes, at = readAttributes(tag, text, next)
+      if KEPT[tag] then done = done .. '<' .. slash .. tag .. attributes .. '>' end
     elseif text:match('^<!%-%-', start) then
       at = (select(2, text:find('-->', start, true)) or #text) + 1
     else
