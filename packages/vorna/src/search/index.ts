@@ -1,6 +1,7 @@
+import { partition } from 'es-toolkit'
 import type { Content } from '../block/base/content'
 import { Format } from '../block/base/format'
-import { tokensAround } from '../block/base/formatText'
+import { flattenTokens, tokensAround } from '../block/base/formatText'
 import type { Parent } from '../block/base/parent'
 import { revealInTable } from '../selection/revealCaret'
 import {
@@ -355,12 +356,32 @@ function isBesideSyntax(content: Content, { start, end, match }: ISearchMatch, t
   return beside.some(({ type }) => (areWords ? type === 'reference_link' : type !== 'text'))
 }
 
+/** Those that mean something beside another one of their kind. */
+const SIGN = /[\\`*_~^$[\]<&:{}]/g
+
+/** What can be put among words at once: signs stay signs, also where they would find partners. */
+function amongWords(content: Content, edits: readonly IEdit[]): readonly ITextEdit[] {
+  const texts = new Set(edits.map(({ text }) => text))
+  const isSyntax = (text: string) => content.read(text).some(({ seen, formats }) => seen !== text || formats.length > 0)
+  if (!(content instanceof Format) || ![...texts].some((text) => text.search(SIGN) >= 0 && !isSyntax(text)))
+    return edits
+  const constructsIn = (text: string, ...others: string[]) =>
+    flattenTokens(content.inlineRenderer.tokensOf(content, text))
+      .flatMap(({ type }) => (type === 'text' || others.includes(type) ? [] : type))
+      .join()
+  const { text } = content
+  if (constructsIn(edited(text, edits)) === constructsIn(text)) return edits
+  const escaped = edits.map((edit) => ({ ...edit, text: edit.text.replace(SIGN, '\\$&') }))
+  return constructsIn(edited(text, escaped), 'backlash') === constructsIn(text, 'backlash') ? escaped : []
+}
+
 /** How a text changes: at once among words, and then once for each place beside syntax, the last one first. */
 function stepsOf(content: Content, edits: readonly IEdit[]): ITextEdit[][] {
-  const plain = edits.filter((edit) => !edit.isBesideSyntax)
+  const [beside, among] = partition(edits, ({ isBesideSyntax }) => isBesideSyntax)
+  const plain = amongWords(content, among)
   let text = edited(content.text, plain)
-  const others = edits.filter((edit) => edit.isBesideSyntax).toReversed()
-  const steps = others.flatMap((edit) => {
+  const others = plain.length > 0 ? beside : edits
+  const steps = others.toReversed().flatMap((edit) => {
     const range = { start: movedBy(plain, edit.start), end: movedBy(plain, edit.end) }
     // Markers before it are written otherwise since the last step: it stays, and is found again where it is now.
     if (text.slice(range.start, range.end) !== content.text.slice(edit.start, edit.end)) return []
@@ -368,7 +389,7 @@ function stepsOf(content: Content, edits: readonly IEdit[]): ITextEdit[][] {
     text = content.changed(range, content.read(edit.text), { isWritten: true, text }).text
     return [[editBetween(before, text)]]
   })
-  return [plain, ...steps]
+  return [[...plain], ...steps]
 }
 
 function* textsIn(states: readonly IBlockState[]): Generator<string> {

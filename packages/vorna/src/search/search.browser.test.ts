@@ -245,6 +245,10 @@ test.each([
   // What was moved meanwhile is left for the next time, and nothing is written over its neighbours.
   ['*foo*foo*foo*', 'foo', 'b*r', '<em>foo</em>b*r<em>b*r</em>'],
   ['a [foo](x.org) b', 'foo', '', 'a  b'],
+  // Signs among words stay signs.
+  ['one xtwox three x 4', 'x', '*', 'one \\*two\\* three \\* 4'],
+  ['3 x 4 x 5', 'x', '*', '3 * 4 * 5'],
+  ['a foo b foo', 'foo', '**bar**', 'a **bar** b **bar**'],
   // Who searches for syntax means it.
   ['a **foo** b', '**', '__', 'a __foo__ b'],
   ['one\ntwo\nthree', 'two', '', 'one\n\nthree'],

@@ -2,6 +2,7 @@
 import { once } from 'es-toolkit'
 import { FORMAT_MARKER_MAP, FORMAT_TAG_MAP } from '../../config'
 import { isCriticComment } from '../../review/marks'
+import { type ISeen, seenIn } from '../../selection/seenText'
 import type { IInlineToken, IRange } from '../../types'
 import { edited, movedBy } from '../../utils/ranges'
 import { reformat } from './changeText'
@@ -85,6 +86,17 @@ function addAround(selected: ISelectedText, token: IInlineToken, type: string): 
   return { text: formatted.text, start: inside.start + moved, end: inside.end + moved }
 }
 
+/** Where a text goes on behind as many letters. */
+function placeBehind(seen: readonly ISeen[], letters: number): number {
+  let rest = letters
+  const last = seen.find(({ text }) => {
+    if (rest <= text.length) return true
+    rest -= text.length
+    return false
+  })
+  return last ? Math.min(last.start + rest, last.end) : 0
+}
+
 /** What "clear" takes off. A picture is no format of its description, and a formula none of its source. */
 const isCleared = (type: string) => type !== 'image' && type !== 'inline_math' && isCommand(type)
 
@@ -117,6 +129,20 @@ export function toggleFormat(
       ? neighbors.filter((token) => isCleared(commandOf(token)))
       : formats.filter((token) => commandOf(token) === type)
   const isCaret = selected.start === selected.end
+  const isGone = type === 'clear' ? isCleared : (other: string) => other === type
+  const code = isCaret && removed.find((token) => token.type === 'inline_code')
+  if (code) {
+    // Its signs stay signs.
+    const ranges = removed.map((token) => token.range)
+    const whole = {
+      start: Math.min(...ranges.map(({ start }) => start)),
+      end: Math.max(...ranges.map(({ end }) => end)),
+    }
+    const { text: plain } = reformat({ text, read }, whole, (pieces) => pieces.map((piece) => without(piece, isGone)))
+    const before = seenIn(text, tokens, { start: 0, end: selected.start }).map((seen) => seen.text)
+    const caret = placeBehind(seenIn(plain, read(plain), { start: 0, end: plain.length }), before.join('').length)
+    return { text: plain, start: caret, end: caret }
+  }
   if ((isCaret || type === 'link') && removed.length > 0) return cut(selected, removed.flatMap(syntaxOf))
   const plainAround = formats.find((token) => isPlainAt(token, selected))
   if (isCaret || type === 'image')
@@ -141,10 +167,10 @@ export function toggleFormat(
     inner,
     end,
   } = reformat({ text, read }, whole, (pieces, outer) => {
-    if (type === 'clear') return pieces.map((piece) => without(piece, isCleared))
+    if (type === 'clear') return pieces.map((piece) => without(piece, isGone))
     isOn = haveFormat(pieces, type)
     isPart = !isOn && pieces.some((piece) => hasFormat(piece, type))
-    const plain = pieces.map((piece) => without(piece, (other) => other === type))
+    const plain = pieces.map((piece) => without(piece, isGone))
     return isOn ? plain : plain.map((piece) => putInto(piece, format(), outer))
   })
   // A dollar sign before a digit is money, and there is no other way to write a formula.

@@ -1,5 +1,5 @@
 /** Writes pieces so that they read as what is then shown. */
-import { partition } from 'es-toolkit'
+import { partition, range } from 'es-toolkit'
 import { lastCodePointChar } from '../../inlineRenderer/emphasisRuns'
 import type { IRange } from '../../types'
 import { type IBeside, type IReadText, type ITextFormat, type ITextPiece, Reading, sharedLength } from './textPieces'
@@ -270,23 +270,47 @@ function differsAt(a: string, b: string): number {
   return index
 }
 
+const isEscape = (piece: IPlacedPiece | undefined) => piece?.source === '\\' && piece.seen === ''
+
 /** A backslash that the markers behind it would not survive. */
 const isBare = ({ seen, formats }: IPlacedPiece, index: number, pieces: readonly IPlacedPiece[]): boolean => {
-  if (!seen.endsWith('\\') || pieces[index - 1]?.source === '\\' || formats.some(({ isSource }) => isSource))
-    return false
+  if (!seen.endsWith('\\') || isEscape(pieces[index - 1]) || formats.some(({ isSource }) => isSource)) return false
   const next = pieces.slice(index + 1).find(({ source }) => source !== '')?.formats ?? []
   return sharedLength(formats, next) < Math.max(formats.length, next.length)
 }
 
+/** Puts a backslash before a sign. Beside others it would only say that these are none: they all have one then. */
 function escaped(pieces: readonly IPlacedPiece[], index: number, offset: number): IPlacedPiece[] {
   const piece = pieces[index]!
-  const at = piece.source.length - piece.seen.length + offset
-  const parts = [
-    { ...piece, source: piece.source.slice(0, at), seen: piece.seen.slice(0, offset) },
-    { ...piece, source: '\\', seen: '' },
-    { ...piece, source: piece.source.slice(at), seen: piece.seen.slice(offset) },
-  ]
+  const { source, seen } = piece
+  const start = seen.slice(0, offset).search(/\\*$/)
+  const length = Math.max(offset - start + 1, /^\\*/.exec(seen.slice(start))?.[0].length ?? 0)
+  const places = range(start, start + length).filter((place) => place > 0 || !isEscape(pieces[index - 1]))
+  const parts = [0, ...places].flatMap((from, order) => {
+    const to = places[order] ?? seen.length
+    const lead = order === 0 ? 0 : source.length - seen.length
+    const part = {
+      ...piece,
+      source: source.slice(from + lead, to + source.length - seen.length),
+      seen: seen.slice(from, to),
+    }
+    return order === 0 ? [part] : [{ ...piece, source: '\\', seen: '' }, part]
+  })
   return pieces.toSpliced(index, 1, ...parts.filter(({ source }) => source !== ''))
+}
+
+/** Among new words: these are read before the formats around them, which would have no end. */
+const STRONG_SIGN = /[`[\]]/
+
+function strongSign(pieces: readonly IPlacedPiece[]): { index: number; offset: number } | undefined {
+  return pieces
+    .map(({ isNew, whole, formats, seen }, index) => {
+      const from = Number(isEscape(pieces[index - 1]))
+      const isText = isNew && !whole && !formats.some(({ isSource }) => isSource)
+      const place = isText ? seen.slice(from).search(STRONG_SIGN) : -1
+      return { index, offset: place < 0 ? -1 : from + place }
+    })
+    .find(({ offset }) => offset >= 0)
 }
 
 /** Another way to write a format that is not read there, or a backslash before a sign that is read as one. */
@@ -303,13 +327,18 @@ function mend(
   const begins = (format: ITextFormat, sign: string) => sign !== '' && format.forms[format.form]?.[0].startsWith(sign)
   const isEdge = (format: ITextFormat) => offset === 0 && formats.includes(format) !== previous.includes(format)
   const unread = [...formats, ...previous].filter((format) => isEdge(format) && begins(format, shown))
+  const strong = unread.length > 0 ? strongSign(pieces) : undefined
+  if (strong) return escaped(pieces, strong.index, strong.offset)
   const letter = piece?.seen.charAt(offset) ?? ''
   // A star among stars: there are other ways to make a word bold.
   const rivals = [...touched].filter((format) => format.isTight && begins(format, letter))
   const other = [...unread, ...rivals].find(hasOtherForm)
   const isSign = /[!-/:-@[-`{-~]/.test(letter) && !piece?.whole && !formats.some(({ isSource }) => isSource)
-  if (!other && unread.length === 0 && isSign && (offset > 0 || pieces[index - 1]?.source !== '\\'))
-    return escaped(pieces, index, offset)
+  if (!other && unread.length === 0 && isSign) {
+    if (offset > 0 || !isEscape(pieces[index - 1])) return escaped(pieces, index, offset)
+    const { seen = '' } = pieces[index - 2] ?? {}
+    if (seen.endsWith('\\')) return escaped(pieces, index - 2, seen.length - 1)
+  }
   const next = other ?? [...formats, ...previous].find(hasOtherForm)
   if (!next) return null
   next.form++
