@@ -1,15 +1,14 @@
 /** What the writer asks about a block and the one before it: whether they read back as two, and as what they are. */
 import { isBlockName, KINDS } from '../block/kinds'
 import type {
-  IBlockQuoteState,
   IBlockState,
   IBulletListState,
   ICodeBlockState,
-  IFootnoteState,
   IListItemState,
   IOrderListState,
   ITableCellState,
   ITableRowState,
+  ITableState,
   ITaskListItemState,
   ITaskListState,
 } from '../types'
@@ -35,7 +34,8 @@ export function isList(state: IBlockState): state is ListState {
 }
 
 /** Lists, items, quotes and notes. */
-export const isContainer = (state: IBlockState): state is ListState | ItemState | IBlockQuoteState | IFootnoteState =>
+export type ContainerState = Exclude<Extract<IBlockState, { children: unknown }>, ITableState | ITableRowState>
+export const isContainer = (state: IBlockState): state is ContainerState =>
   ['blocks', 'items'].includes(KINDS[state.name].holds)
 
 export function isBlank(state: IBlockState | undefined): boolean {

@@ -1,6 +1,6 @@
 /** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
-import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
+import type { ContainerState, ListState } from '../siblings'
 import { trimEnd } from '../trim'
 import { type ILine, isBlankLine, widthOf } from './lines'
 
@@ -39,17 +39,22 @@ export function leadOf({ indent, marker, space }: IMark, start = 0): ILead {
 }
 
 /** That of a container as it stands there. */
-export function ownLead(state: IBlockState, line: ILine): ILead | null {
-  if (state.name === 'block-quote') {
-    const [first = '> '] = QUOTE.exec(line.text) ?? []
-    return { first, rest: first }
+export function ownLead({ name }: Exclude<ContainerState, ListState>, line: ILine): ILead | null {
+  switch (name) {
+    case 'block-quote': {
+      const [first = '> '] = QUOTE.exec(line.text) ?? []
+      return { first, rest: first }
+    }
+    case 'footnote': {
+      const [first = ''] = NOTE.exec(line.text) ?? []
+      return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
+    }
+    case 'list-item':
+    case 'task-list-item': {
+      const mark = markOn(line)
+      return mark && leadOf(mark, columnOf(line))
+    }
   }
-  if (state.name === 'footnote') {
-    const [first = ''] = NOTE.exec(line.text) ?? []
-    return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
-  }
-  const mark = markOn(line)
-  return mark && leadOf(mark, columnOf(line))
 }
 
 /** The indent of a line up to a width. A tab that reaches further is parted. */
@@ -78,11 +83,11 @@ export function withoutTabs(line: ILine): string {
 }
 
 /** The lines of a container without what marks them as its own. */
-export function linesInside(state: IBlockState, lines: readonly ILine[], lead: ILead): ILine[] {
+export function linesInside(lines: readonly ILine[], lead: ILead): ILine[] {
   return lines.map((line, index) => {
     let [own, text, isLazy] = ['', '', false]
     if (index === 0) [own, text] = [lead.first.slice(0, line.text.length), line.text.slice(lead.first.length)]
-    else if (state.name === 'block-quote') {
+    else if (lead.rest.includes('>')) {
       own = QUOTE.exec(line.text)?.[0] ?? ''
       text = line.text.slice(own.length)
       isLazy = !own

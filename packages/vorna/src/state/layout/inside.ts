@@ -25,7 +25,7 @@ export function insideOf(part: IPart, { read }: IDialect): IInside | undefined {
   const lead = isList(state) ? undefined : ownLead(state, lines[0]!)
   if (!source || lead === null) return undefined
   const blocks = sourcesInside(source, isList(state) ? state.children : contentOf(state))
-  const content = partsOf(lead ? linesInside(state, lines, lead) : lines, blocks)
+  const content = partsOf(lead ? linesInside(lines, lead) : lines, blocks)
   return content.parts.length > 0 ? { ...content, lead } : { parts: [], lead }
 }
 
