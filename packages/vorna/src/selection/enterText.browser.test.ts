@@ -25,3 +25,7 @@ describe('a block that is drawn is marked whole or not at all', () => {
     ['one|\n\n<!-- note -->\n\ntwo', '{Shift>}{ArrowRight}{/Shift}{Delete}', 'one|\n\ntwo'],
   ])
 })
+
+describe('a selection that has come to an end of the document stays there', () => {
+  testKeys([['- [ ] one\n\nt|wo', '{Shift>}{ArrowLeft>9/}{/Shift}x', 'x|wo']])
+})

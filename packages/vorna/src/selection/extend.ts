@@ -79,8 +79,11 @@ const enter = (block: Content, isForward: boolean): ITextPlace => placeIn(block,
 function placeBeside({ focus, isSelectionInSameBlock }: ISelection, isForward: boolean, isWord: boolean) {
   const { block, offset } = focus
   if (!isSelectionInSameBlock && isMarkedWhole(block)) return passWhole(focus, isForward)
-  const next = isAtEdge(focus, isForward, isWord) ? neighborOf(block, isForward) : null
-  if (next) return enter(next, isForward)
+  if (isAtEdge(focus, isForward, isWord)) {
+    const next = neighborOf(block, isForward)
+    // At the end of the document the page would look for more in what is no text, and lose the selection there.
+    return next ? enter(next, isForward) : focus
+  }
   const word = isWord && !isSelectionInSameBlock ? wordBeside(block, offset, isForward) : null
   return word && { block, offset: isForward ? word.end : word.start }
 }
