@@ -298,6 +298,14 @@ test.each([
   }
 })
 
+test('equal headings that are changed and changed back stay as near to the text above as each of them was', () => {
+  const markdown = '# a\n\n## b\nc\n## b\nd\n\n\n## b\n'
+  const bold = markdown.replace(/(?<=# )\w/g, '**$&**')
+  const edited = given(markdown).after(states(bold))
+  expect(edited.text).toBe(bold)
+  expect(edited.after(states(markdown)).text).toBe(markdown)
+})
+
 test('a row that is moved keeps its widths', () => {
   const rows = ['| Name | b |', '|---|--:|', '| c | dd |', '| e | f |']
   for (const order of [

@@ -88,7 +88,7 @@ export class Arranger {
   }
 
   #own(state: IBlockState, before: IPart | undefined, place: IPlace): IPart {
-    const known = place.depth === 0 ? this.former?.find(state) : undefined
+    const known = place.depth === 0 ? this.former?.find(state, before) : undefined
     if (known) return known
     const gone = this.#find((other) => keyOf(other) === keyOf(state) && isEqual(other, state))
     const { lines, inside } = gone ??

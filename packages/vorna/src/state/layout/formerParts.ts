@@ -28,7 +28,9 @@ export class FormerParts {
     this.#lines -= part.lines.length
   }
 
-  find(state: IBlockState): IPart | undefined {
-    return this.#byKey.get(keyOf(state))?.find((part) => isEqual(part.state, state))
+  /** Of several that are equal, as headings often are, it is the one that stood as near to the text above. */
+  find(state: IBlockState, now?: IPart): IPart | undefined {
+    const same = this.#byKey.get(keyOf(state))?.filter((part) => isEqual(part.state, state))
+    return same?.find(({ gap }) => gap?.length === now?.gap?.length) ?? same?.[0]
   }
 }
