@@ -273,24 +273,21 @@ export class Browser {
       listener?.({} as never)
     })
     pipe.onAny((event, params, sessionId) => process.sessions.get(sessionId)?.get(event)?.(params))
-    // A launch that hands over never answers: only the process that becomes the browser does.
+    this.#prepare(pipe, failed)
+  }
+
+  /** A launch that hands over never answers: only the process that becomes the browser does. */
+  #prepare(pipe: Pipe, failed: (error: Error) => void): void {
+    const report = (error: Error) => {
+      if (!(error instanceof Gone)) failed(error)
+    }
     pipe
       .send('Browser.getVersion')
       .then(({ product }) => {
         this.#version = product
         checkVersion(product, this.options.path)
       })
-      .catch((error: Error) => {
-        if (!(error instanceof Gone)) failed(error)
-      })
-    this.#prepareProcess(process, failed)
-  }
-
-  #prepareProcess(process: Process, failed: (error: Error) => void): void {
-    const { pipe } = process
-    const report = (error: Error) => {
-      if (!(error instanceof Gone)) failed(error)
-    }
+      .catch(report)
     pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(report)
     pipe
       .send('Browser.grantPermissions', {
