@@ -1,4 +1,5 @@
 /** Whether a window's page answers. One that hangs does not say so, and is asked now and then. */
+
 const ASK_EVERY = 5000
 /** How long it may be silent before it counts as hanging. */
 const HANGS_AFTER = 10_000

@@ -4,9 +4,13 @@ import { nextTask } from '../utils/nextTask'
 const PIECE = 500
 
 const WRAPPER = /^(?:DIV|ARTICLE|MAIN|SECTION)$/
-const BLOCK = /^(?:P|DIV|H[1-6]|UL|OL|TABLE|BLOCKQUOTE|PRE|HR|SECTION|ARTICLE)$/
 
-const isBlank = (node: Node) => node instanceof Comment || (node instanceof Text && !node.data.trim())
+/** Shows nothing between two blocks. */
+export const isBlank = (node: Node): node is ChildNode & CharacterData =>
+  node instanceof Comment || (node instanceof Text && !node.data.trim())
+
+export const startsBlock = ({ nodeName }: Node): boolean =>
+  /^(?:P|DIV|H[1-6]|[UOD]L|TABLE|BLOCKQUOTE|PRE|HR|SECTION|ARTICLE)$/.test(nodeName)
 
 /** Takes a page apart, between two blocks each time. What stands around all of them says nothing of itself. */
 export function* pagePieces(body: HTMLElement, size = PIECE): Generator<HTMLElement> {
@@ -20,10 +24,10 @@ export function* pagePieces(body: HTMLElement, size = PIECE): Generator<HTMLElem
     const piece = body.cloneNode() as HTMLElement
     let count = 0
     let isEnd = false
-    while (holder.firstChild && !(count >= size && isEnd && BLOCK.test(holder.firstChild.nodeName))) {
+    while (holder.firstChild && !(count >= size && isEnd && startsBlock(holder.firstChild))) {
       const node = holder.firstChild
       if (node instanceof Element) count += 1 + node.querySelectorAll('*').length
-      if (!isBlank(node)) isEnd = BLOCK.test(node.nodeName)
+      if (!isBlank(node)) isEnd = startsBlock(node)
       piece.append(node)
     }
     yield piece

@@ -4,6 +4,7 @@ import { DEFAULT_KEEPS } from '../state/htmlToMarkdown'
 import { written } from '../state/pageSigns'
 import { appendAll, replaceWithAll } from '../utils/dom'
 import { mendFormats } from './formatsHtml'
+import { isBlank, startsBlock } from './pagePieces'
 
 export function mendWebHtml(body: HTMLElement) {
   for (const math of body.querySelectorAll('math, .katex[role="math"]')) writeFormula(math)
@@ -262,9 +263,6 @@ function joinList(outer: Element) {
   list.remove()
 }
 
-const isBlank = (node: Node): node is ChildNode & CharacterData =>
-  node instanceof Comment || (node instanceof Text && !node.data.trim())
-
 /** Messages are one text, shown as it was typed. */
 function writeBlankLines(body: HTMLElement) {
   const { ownerDocument: document } = body
@@ -296,14 +294,12 @@ function partParagraphs(lineBreak: Element) {
   lineBreak.replaceWith(lineBreak.ownerDocument.createElement('div'))
 }
 
-const BLOCK = /^(?:P|DIV|H[1-6]|[UOD]L|TABLE|BLOCKQUOTE|PRE|HR)$/
-
 /** Where it shows nothing. What stands behind it there goes too, or looking at each of many would take forever. */
 function isLastInBlock(lineBreak: Element): boolean {
   let node: Element | null = lineBreak
   while (node) {
     while (node.nextSibling) {
-      if (!isBlank(node.nextSibling)) return BLOCK.test(node.nextSibling.nodeName)
+      if (!isBlank(node.nextSibling)) return startsBlock(node.nextSibling)
       node.nextSibling.remove()
     }
     node = node.parentElement

@@ -1,7 +1,8 @@
+/** The page that is printed. It stands in the window, which shows it on paper only. */
 import { fitToPaper } from '../../../../../common/paper'
 import { ownPictures } from './ownPictures'
 
-/** The page that is printed. It stands in the window, which shows it on paper only. */
+/** Milliseconds after which what has not come is left out. */
 const LOADING_LIMIT = 20_000
 
 export class MarkdownPrint {
