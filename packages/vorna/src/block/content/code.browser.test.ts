@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { testKeys } from '../../../test/support/cases'
-import { mount, type TestEditor, unmountAll } from '../../../test/support/editor'
+import { mount, pageOf, type TestEditor, unmountAll } from '../../../test/support/editor'
 import { loadLanguage } from '../../code/languages'
 
 afterEach(unmountAll)
@@ -93,6 +93,14 @@ describe('keys in code', () => {
     expect(editor.marked()).toBe('|a = 1')
     editor.vorna.undo()
     expect(editor.markdown).toBe('```js\na = 1\n```\n')
+  })
+
+  test('at its start HTML becomes the blocks that its text says', async () => {
+    const editor = mount('<!--a\n\n> b')
+    pageOf(editor).firstContentInDescendant()?.setCursor(0, 0, true)
+    await editor.press('{Delete}{Delete}{Delete}{Delete}{Backspace}')
+    expect(editor.marked()).toBe('|a\n\n> b')
+    expect(editor.disagreement()).toBeNull()
   })
 
   test('at its start front matter stays together while it holds text', async () => {

@@ -23,7 +23,7 @@ import type { Parent } from '../base/parent'
 import { typedColumn } from '../base/typedLine'
 import { SourcePreview } from '../extra/sourcePreview'
 import { createBlock, createParagraph } from '../registry'
-import { replaceBySource } from '../turnInto'
+import { replaceByRow } from '../turnInto'
 import {
   breakLine,
   closeLines,
@@ -362,11 +362,15 @@ export class CodeBlockContent extends Content {
     event.preventDefault()
     const { outContainer: block, text } = this
     if (block?.is('frontmatter') && text.trim()) return
-    // Read again, HTML would be the same block.
-    const paragraph = block?.is('html-block') ? createParagraph(this.vorna, text) : null
-    if (paragraph) block?.replaceWith(paragraph)
-    const first = paragraph ?? (block && replaceBySource(block, text)[0])
-    first?.firstContentInDescendant()?.setCursor(0, 0, true)
+    if (!block) return
+    // Read again, HTML would be the same block: up to its first empty line it becomes words.
+    const [words = ''] = block.is('html-block') ? text.split(/\n(?=[ \t]*\n)/, 1) : []
+    const rest = text.slice(words.length)
+    const states = rest.trim() || !words ? this.jsonState.markdownToState(rest) : []
+    const blocks = states.map((state) => createBlock(this.vorna, state))
+    if (words) blocks.unshift(createParagraph(this.vorna, words))
+    replaceByRow(block, blocks)
+    blocks[0]?.firstContentInDescendant()?.setCursor(0, 0, true)
   }
 }
 
