@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { choices } from '../../test/support/choices'
 import { tagsInNode } from '../../test/support/tagsInNode'
+import { changeText } from '../block/base/changeText'
 import { flattenTokens } from '../block/base/formatText'
-import { typedOver } from '../block/base/typedText'
+import { pressed } from '../block/base/typedText'
 import { tokenizer } from '../inlineRenderer/tokenizer'
 import type { IRange } from '../types'
 import { resolveAllCritics, resolveCritic } from './decide'
@@ -64,7 +65,9 @@ test('accepted suggestions leave what the same edits make of the text, and rejec
       }
       told.push(region)
       suggested = result.text
-      edited = typedOver({ text: edited, read: tokenizer }, { start, end }, typed).text
+      const source = { text: edited, read: tokenizer }
+      const range = { start, end }
+      edited = (typed ? pressed({ text: edited, range, typed }, tokenizer, false) : changeText(source, range)).text
     }
     const seen = JSON.stringify({ seed, told, suggested })
     const decided = (decision: 'accept' | 'reject') =>

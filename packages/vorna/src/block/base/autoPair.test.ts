@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { closesAt, type ITypedPair, pairInput } from './autoPair'
+import { type ITypedPair, pairInput } from './autoPair'
 
 const options = { autoPairBracket: true, autoPairQuote: true, autoPairMarkdownSyntax: true, superSubScript: false }
 
@@ -131,7 +131,6 @@ it('takes no longer than a moment in a long run of markers', () => {
   const start = process.cpuUsage()
   expect(type('~'.repeat(80_000), 'x')).toBe(80_001)
   expect(type('!['.repeat(40_000), '(')).toBe(80_002)
-  expect(closesAt(`${'('.repeat(10_000)}a${')'.repeat(10_000)}`, 10_001)).toBe(true)
   // Of work, in microseconds: other programs can take any time between.
   expect(process.cpuUsage(start).user).toBeLessThan(1_000_000)
 }, 60_000)

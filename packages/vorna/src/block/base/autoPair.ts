@@ -149,18 +149,6 @@ const namesVariable = (head: string, tail: string, typed: string, pairs: readonl
   return /[A-Z_]/.test(typed) && /\$[A-Z]{2}$/.test(head) && pairs.some(isPair) ? 1 : 0
 }
 
-/** Whether nothing but partners of what was opened before the caret stands behind it, with words in between. */
-export function closesAt(text: string, caret: number): boolean {
-  const before = text.slice(0, caret)
-  const count = (character: string) => before.split(character).length - 1
-  const isOpen = (closer: string) => {
-    const opener = BACK_HASH[closer] ?? closer
-    return opener === closer ? count(closer) % 2 === 1 : count(opener) > count(closer)
-  }
-  const rest = text.slice(caret)
-  return partnersAt(text, caret) === 0 && /^[)\]}"']+$/.test(rest) && [...new Set(rest)].every(isOpen)
-}
-
 /** How many partners stand right behind the caret, each facing its opening character. */
 export function partnersAt(text: string, caret: number): number {
   let count = 0

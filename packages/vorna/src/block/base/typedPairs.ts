@@ -27,9 +27,9 @@ export class TypedPairs {
   /** The partners that end the text. */
   get atEnd(): string {
     const { text } = this.content
-    const ends = this.all.map(({ end }) => end)
+    const ends = new Set(this.all.map(({ end }) => end))
     let count = 0
-    while (ends.includes(count + 1)) count++
+    while (ends.has(count + 1)) count++
     return text.slice(text.length - count)
   }
 

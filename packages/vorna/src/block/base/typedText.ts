@@ -13,37 +13,23 @@ export function roomFor(source: IReadText, range: IRange): ICaretInText {
   return { text: text.slice(0, inner.start) + text.slice(inner.end), offset: inner.start }
 }
 
-/** Types over a range, or deletes it if that is nothing. */
-export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText {
-  if (!typed) return changeText(source, range)
-  if (range.start === range.end && !changesFormat(source, range, typed)) return spliced(source.text, range, typed)
+/** The text with what is typed over a range, or with that deleted, where a format or a link would be torn. Else null. */
+export function typedOver(source: IReadText, range: IRange, typed: string): IChangedText | null {
   const parted = partedFormulas(source, range, typed)
   if (parted) return parted
-  const sign = isTakenIn(source, range, typed) ? `\\${typed}` : typed
+  const isSign = isTakenIn(source, range, typed)
+  const sign = isSign ? `\\${typed}` : typed
   if (freesSign(source, range, typed))
     return spliced(source.text, { start: range.start - 2, end: range.end }, `!${sign}`)
+  const isNotesEnd = endsNote(source, range, typed)
+  const isTorn =
+    (range.start < range.end && cutsFormat(source, range)) ||
+    tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
+  if (!isSign && !isNotesEnd && !isTorn) return null
+  if (!typed) return changeText(source, range)
   const { text, offset } = roomFor(source, range)
   // What would end a note is no part of one.
-  return spliced(text, { start: offset, end: offset }, endsNote(source, range, typed) ? typed.replace('}', ' }') : sign)
-}
-
-/** Whether a format, a link or a note around or beside the place might not be read any more. */
-function changesFormat(source: IReadText, range: IRange, typed: string): boolean {
-  const { text, read } = source
-  if (cutsThing(source, range, typed)) return true
-  return /^[\p{L}\p{M}\p{N}]+$/u.test(typed) && lostEmphasis({ text, range, typed }, read, false) !== undefined
-}
-
-/** Whether one of them would be torn. */
-export function cutsThing(source: IReadText, range: IRange, typed: string): boolean {
-  return (
-    (range.start < range.end && cutsFormat(source, range)) ||
-    endsNote(source, range, typed) ||
-    isTakenIn(source, range, typed) ||
-    freesSign(source, range, typed) ||
-    partedFormulas(source, range, typed) !== null ||
-    tokensAround(source.read(source.text), range.start, range.end).some((token) => isNamedBy(token, range, typed))
-  )
+  return spliced(text, { start: offset, end: offset }, isNotesEnd ? typed.replace('}', ' }') : sign)
 }
 
 /** Without its words such a link leads nowhere. Who goes on at the end of "[jones" may be about to name another one. */
@@ -157,10 +143,8 @@ export function pressed({ text, range, typed }: ITyped, read: IReadText['read'],
     const { text: held, offset } = roomFor(source, range)
     return pressed({ text: held, range: { start: offset, end: offset }, typed }, read, isBegun)
   }
-  if (cutsThing(source, range, typed)) {
-    const { text: next, inner } = typedOver(source, range, typed)
-    return { text: next, offset: inner.end }
-  }
+  const held = typedOver(source, range, typed)
+  if (held) return { text: held.text, offset: held.inner.end }
   const atEdge = typedAtEdge({ text, range, typed }, read, isBegun)
   return atEdge ? { ...atEdge.written, atEdge } : withTyped({ text, range, typed })
 }

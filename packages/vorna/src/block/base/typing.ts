@@ -9,7 +9,7 @@ import { revealCaret } from '../../selection/revealCaret'
 import type { IInlineToken, IRange } from '../../types'
 import { offerEmoji } from '../../ui/offers'
 import { isInputEvent } from '../../utils'
-import { closesAt, partnersAt } from './autoPair'
+import { partnersAt } from './autoPair'
 import { spliced } from './changeText'
 import type { IContentCursor } from './content'
 import type { Format } from './format'
@@ -18,7 +18,6 @@ import { suggest, suggestOver } from './suggesting'
 import { emptied, TypedFormats } from './typedFormats'
 import type { ITypedText } from './typedPairs'
 import {
-  cutsThing,
   goOnAtEdge,
   type ICaretInText,
   type ITyped,
@@ -152,10 +151,8 @@ export class Typing {
     const source = content.source()
     const { at, removed, inserted } = region
     const range = { start: at, end: at + removed.length }
-    if (cutsThing(source, range, inserted)) {
-      const typed = typedOver(source, range, inserted)
-      return { text: typed.text, offset: typed.inner.end, needRender: true }
-    }
+    const held = typedOver(source, range, inserted)
+    if (held) return { text: held.text, offset: held.inner.end, needRender: true }
     const isIn = (type: IInlineToken['type']) => content._checkCursorInTokenType(text, offset, type) !== undefined
     const paired = content.pairs.complete(event, { text, offset }, isIn('inline_math') || isIn('inline_code'))
     if (paired.text !== text) return paired
@@ -237,9 +234,9 @@ export class Typing {
       return content.write(spliced(text, { start: offset, end: offset + partnersAt(text, offset) }, '').text, offset)
     }
     // The bracket or quotation mark that was put in ends the sentence.
-    const end = cursor?.isCollapsed ? cursor.end.offset : text.length
-    const isPutIn = content.pairs.all.filter((pair) => pair.end <= text.length - end).length === text.length - end
-    if (isPutIn && closesAt(text, end)) content.setCursor(text.length, text.length, true)
+    const behind = cursor?.isCollapsed ? text.slice(cursor.end.offset) : ''
+    const isPutIn = content.pairs.atEnd.endsWith(behind) && partnersAt(text, text.length - behind.length) === 0
+    if (isPutIn && /^[)\]}"']+$/.test(behind)) content.setCursor(text.length, text.length, true)
     this.endFormats()
   }
 
