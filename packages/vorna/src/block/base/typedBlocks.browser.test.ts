@@ -96,6 +96,10 @@ describe('typed text becomes the block that it spells', () => {
     ['|', 'a{Enter}-----{Enter}b', 'a\n\n-----\n\nb|'],
     ['Part\n\n-----|', '{Enter}b', 'Part\n\n-----\n\nb|'],
     ['|', '- a{Enter}{Enter}   # b{Enter}  c', '- a\n\n  # b\n\n  c|'],
+    // Words without the blanks of the list above stand outside.
+    ['|', '- a{Enter}  - b{Enter}{Enter}c d', '- a\n\n  - b\n\nc d|'],
+    ['|', '- a{Enter}  - b{Enter}{Enter}  c d', '- a\n\n  - b\n\n  c d|'],
+    ['- a\n  - b|', '{Enter}{Enter}c d', '- a\n\n  - b\n\n  c d|'],
     // A heading or a break parts a text, wherever Enter has begun its line.
     ['|', '- a{Enter}  - b{Enter}{Enter}## c{Enter}d', '- a\n\n  - b\n\n## c\n\nd|'],
     ['- a\n  - b|', '{Enter}# c', '- a\n  - b\n\n# c|'],
@@ -106,6 +110,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '> a{Enter}>> b', '> a\n>\n> > b|'],
     ['|', '>> a{Enter}>> b', '> > a\n> >\n> > b|'],
     ['|', '> - a{Enter}> ## b', '> - a\n>\n> ## b|'],
+    ['|', '> - a{Enter}>{Enter}> b', '> - a\n>\n> b|'],
     ['|', '> a{Enter}> > b', '> a\n>\n> > b|'],
     ['|', '---{Enter}title: a{Enter}tags: b{Enter}---{Enter}c', '---\ntitle: a\ntags: b\n---\n\nc|'],
     ['- a\n  - b|', '{Enter}- c', '- a\n  - b\n  - c|'],
@@ -117,6 +122,11 @@ describe('typed text becomes the block that it spells', () => {
         '^',
         '| a | b |{Enter}| --- | :-: |{Enter}| c | d |{Enter}| e | f |{Enter}{Enter}g',
         '| a   | b   |\n| --- |:---:|\n| c   | d   |\n| e   | f   |\n\ng^',
+      ],
+      [
+        '^',
+        '| a | b |{Enter}|---|---|{Enter}| c | d | e |{Enter}| f | g |{Enter}{Enter}h',
+        '| a   | b      |\n| --- | ------ |\n| c   | d \\| e |\n| f   | g      |\n\nh^',
       ],
       ['^', '|{Enter}|{Enter}a', '|\n\n|\n\na^'],
       ['^', 'a | b{Enter}--- | ---{Enter}c | d{ArrowDown}e', '| a   | b   |\n| --- | --- |\n| c   | d   |\n\ne^'],

@@ -109,7 +109,10 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
     checkboxOf(item)?.update(!typed.startsWith('[ '), 'user')
     return takeMarker(content, typed)
   }
-  if (!isBlock && blanks < 2) return stays
+  const typedColumn = blanks + (content.continuedAt ?? 0)
+  // Below a list that was typed with its blanks, words without any are outside.
+  const isOutside = item !== null && paragraph.prev !== null && typedColumn === 0 && typedColumns.has(paragraph.prev)
+  if (!isBlock && blanks < 2 && !isOutside) return stays
 
   const text = content.text.slice(blanks)
   const caret = typed.length - blanks
@@ -120,7 +123,6 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
     closeOpenedLine(content)
     return null
   }
-  const typedColumn = blanks + (content.continuedAt ?? 0)
   // Enter goes on in the same list. Only who has typed the blanks of the lines above leaves it by typing none.
   const column = isItem && blanks === 0 && !isInTypedList(paragraph) ? columnOf(list) : typedColumn
   if (isNew && isItem && isOnLevel(item, column) && isMarkerOf(item, typed.trim())) {
@@ -132,6 +134,7 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   if (!isItem) loosenAround(place)
   const target = place.firstContentInDescendant() as Format
   target.write(text, caret)
+  if (!isBlock) target.continuedAt = null
   return { content: target, taken: stays.taken + blanks, column: typedColumn }
 }
 

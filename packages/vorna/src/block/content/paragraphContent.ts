@@ -79,16 +79,15 @@ export class ParagraphContent extends Format {
     const container = paragraph?.parent
     if (!isKeyboardEvent(event) || !paragraph || !container) return
     if (event.shiftKey) return this.shiftEnterHandler(event)
-    // A line of blanks is an empty one.
-    if (this.continuedAt !== null && this.text && !this.text.trim()) this.write('', 0)
+    // A line of blanks is an empty one, and so is one with nothing but the mark of every quoted line.
+    const isQuoted = this.closestBlock('block-quote') !== null && /^(?:> ?)+$/.test(this.text)
+    const isEmptied = this.continuedAt !== null && this.text !== '' && (isQuoted || !this.text.trim())
+    if (isEmptied) this.write('', 0)
     // No mark can tell that a text has become another block.
     if (!this.vorna.suggestInitials && this._openBlock(event, paragraph)) return
     if (isListItem(container)) return this._enterInListItem(event, paragraph, container)
-    // Whoever types the mark of every quoted line parts two paragraphs by a mark alone.
-    if (this.continuedAt !== null && /^(?:> ?)+$/.test(this.text) && container.is('block-quote')) {
-      event.preventDefault()
-      return this.write('', 0)
-    }
+    // It parts two paragraphs of the quote.
+    if (isEmptied && isQuoted && container.is('block-quote')) return event.preventDefault()
     // A note goes on after an empty line, but not when a second one follows.
     const isEnd = !container.is('footnote') || (!paragraph.next && !paragraph.isOnlyChild())
     if (this.text === '' && container.isContainerBlock && isEnd) return this._leaveContainer(event, paragraph)

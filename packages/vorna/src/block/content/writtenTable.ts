@@ -80,10 +80,12 @@ export function partWrittenRow({ table, columnOffset, row }: TableBodyCell): boo
   const contents = row.map((each) => each.firstChild)
   if (!written.has(table) || columnOffset > 0 || contents.slice(1).some((content) => content?.text)) return false
   const cells = cellsOf(contents[0]?.text ?? '')
-  if (cells.length < 2 || cells.length > contents.length) return false
+  if (cells.length < 2) return false
+  // What is too much for the row stays in its last cell.
+  const texts = [...cells.slice(0, contents.length - 1), cells.slice(contents.length - 1).join(' | ')]
   for (const [column, content] of contents.entries()) {
     if (!content) continue
-    content.text = cells[column] ?? ''
+    content.text = texts[column] ?? ''
     content.update()
   }
   return true
