@@ -14,9 +14,6 @@ export function morph(
   const fresh = [...children.childNodes]
   const { start, end } = sameEnds<Node>(old, fresh, adopt)
 
-  // All at once takes the browser half as long.
-  const isAll = start + end === 0 && old.length === element.childNodes.length
-  if (isAll && children instanceof DocumentFragment) return element.replaceChildren(children)
   const next = end > 0 ? old.at(-end)! : behind
   for (const node of old.slice(start, old.length - end)) node.remove()
   for (const node of fresh.slice(start, fresh.length - end)) element.insertBefore(node, next)

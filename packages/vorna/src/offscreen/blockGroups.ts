@@ -24,7 +24,6 @@ interface IGroup {
 
 const MAX_BLOCKS = 12
 const MAX_CHARACTERS = 6000
-const MAX_GROUPS = 40
 /** So many that are added at once are drawn at once. */
 const MAX_ADDED = 100
 /** How far beyond the window groups are shown, and from where on they are emptied, in window heights. */
@@ -129,9 +128,7 @@ export class BlockGroups {
     if (block.isDrawn) block.domNode.remove()
     this.#grow(group, block, -1)
     if (group.blocks.length > 0) return
-    const shelf = group.element.parentElement
     group.element.remove()
-    if (shelf?.childElementCount === 0) shelf.remove()
     this.#groups.splice(this.#groups.indexOf(group), 1)
     this.#resized.delete(group)
   }
@@ -193,7 +190,8 @@ export class BlockGroups {
     // A click between two blocks hits the group and means the root.
     element[BLOCK_DOM_PROPERTY] = this.page
     const group: IGroup = { element, blocks: [], start: 0, characters: 0, height: 0, numbering: null, isShown: false }
-    this.#shelve(element, after)
+    if (after) after.element.after(element)
+    else this.page.domNode.prepend(element)
     this.#groups.splice(after ? this.#groups.lastIndexOf(after) + 1 : 0, 0, group)
     for (const block of blocks) {
       group.blocks.push(block)
@@ -201,25 +199,6 @@ export class BlockGroups {
       this.#grow(group, block, 1)
     }
     return group
-  }
-
-  /**
-   * At each key the browser's layout looks at all siblings of what changed, so a book's thousands of groups
-   * stand on shelves. The class is for the browser, which removes a bare `div` as superfluous when it deletes text.
-   */
-  #shelve(element: HTMLElement, after: IGroup | null) {
-    const shelf = after ? after.element.parentElement : this.page.domNode.firstElementChild
-    const isOpen = !after || after.element.nextElementSibling || (shelf?.childElementCount ?? 0) < MAX_GROUPS
-    if (shelf && isOpen) {
-      if (after) after.element.after(element)
-      else shelf.prepend(element)
-      return
-    }
-    const added = createDomNode('div', { classList: ['vn-shelf'] })
-    added[BLOCK_DOM_PROPERTY] = this.page
-    added.append(element)
-    if (shelf) shelf.after(added)
-    else this.page.domNode.append(added)
   }
 
   /** Moves the blocks at one end of a group to a group of their own. */
@@ -268,13 +247,6 @@ export class BlockGroups {
 
   /** After the whole document changed: the window first, its surroundings a moment later. */
   open() {
-    // By the estimates first, so that the browser lays the page out once and not twice.
-    let height = 0
-    for (const group of this.#groups) {
-      if (height > this.#view) break
-      height += group.height
-      if (!group.isShown) this.#show(group)
-    }
     if (this.#frame !== null) cancelAnimationFrame(this.#frame)
     this.#frame = null
     // The estimates may be too high, and then more fits into the window.

@@ -105,9 +105,7 @@ function keepInLine({ style }: HTMLElement) {
   dropWideShadows(style)
 }
 
-/** The first question to the sanitiser takes as long as the rest of a key: of these the answer is known. */
-const EVERYDAY_TAGS = ['b', 'i', 'u', 's', 'em', 'strong', 'sub', 'sup', 'kbd', 'mark', 'small', 'span', 'rt', 'rp']
-const elementNames = new Map(EVERYDAY_TAGS.map((name) => [name, name]))
+const elementNames = new Map<string, string>()
 /** A span stands for what would break the line, could not show its text, or is not safe. */
 function elementName(tag: string): string {
   const name = tag.toLowerCase()
