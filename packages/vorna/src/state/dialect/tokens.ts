@@ -60,9 +60,9 @@ interface IFootnoteToken {
 }
 
 /** What holds blocks itself, and not in items. */
-export type HolderToken = IBlockquoteToken | IFootnoteToken
-export const isHolder = (token: BlockToken): token is HolderToken =>
-  token.type === 'blockquote' || token.type === 'footnote'
+export type HolderToken = Exclude<Extract<BlockToken, { tokens: BlockToken[] }>, IListItemToken>
+const HOLDERS: Readonly<Record<HolderToken['type'], true>> = { blockquote: true, footnote: true }
+export const isHolder = (token: BlockToken): token is HolderToken => Object.hasOwn(HOLDERS, token.type)
 
 export interface IMathBlockToken {
   type: 'multiplemath'
