@@ -136,6 +136,15 @@ it('leads from the start of a line of code to the start of the text below', asyn
   expect(editor.marked()).toBe('```\na\nb\n```\n\n|ill')
 })
 
+it('leads into the source of what was drawn', async () => {
+  const editor = mount('some words that are| read\n\n<!-- a comment that is as long -->\n\nend')
+  const left = () => document.getSelection()?.getRangeAt(0).getBoundingClientRect().left ?? 0
+  const before = left()
+  await editor.press('{ArrowDown}')
+  expect(editor.vorna.getSelection()?.focus.block.text).toContain('comment')
+  expect(Math.abs(left() - before)).toBeLessThan(8)
+})
+
 it('gets past lines of images', async () => {
   const line = '[![Build][badge]][badge]'
   const badge = '[badge]: data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'

@@ -2,7 +2,7 @@
 import type { Content, IContentCursor } from '../block/base/content'
 import { openAbove } from '../block/content/insertParagraph'
 import { createParagraph } from '../block/registry'
-import { placeIn, textBeside } from './enterText'
+import { isMarkedWhole, placeIn, textBeside } from './enterText'
 
 /** Up or down. */
 export function leaveLines(content: Content, isUp: boolean, { focus: { offset }, isCollapsed }: IContentCursor) {
@@ -11,6 +11,11 @@ export function leaveLines(content: Content, isUp: boolean, { focus: { offset },
   const start = placeIn(content, false)
   const target = textBeside(content, !isUp, isUp) ?? (isUp || isEnd || length === 0 ? null : appendParagraph(content))
   if (target) {
+    if (isMarkedWhole(target)) {
+      // Its lines can only be seen with the caret in it.
+      target.enterWords(isUp)
+      target.scrollPage?.showFocused()
+    }
     const place = content.selection.column.find(target, isUp)
     content.update()
     if (place === null) target.enterWords(isUp)
