@@ -1,27 +1,24 @@
 /**
- * The main process's side of one editor window. What it is asked to open waits here until the page has
- * loaded; afterwards it knows which files the page's tabs and which folder its side bar show.
+ * The main process's side of one editor window, from its frame to the state that it leaves for the next start. What
+ * its page is to show waits here until the page has loaded.
  */
 import { randomUUID } from 'node:crypto'
-import { existsSync, realpathSync, statSync } from 'node:fs'
-import { basename, dirname } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { escape as escapeHtml } from 'es-toolkit'
 import type { Win } from 'runtime'
-import type { RawDocument, TabOptions } from '../../common/records'
-import { applyChange } from '../../common/textChange'
+import type { TabOptions } from '../../common/records'
 import { app } from '../application'
-import { loadDocument } from '../documents/load'
 import { unfollowedMoves } from '../documents/unfollowedMoves'
-import { isChildOfDirectory, isSamePathSync, isSymbolicLink } from '../filesystem'
-import { getReadStamp } from '../filesystem/markdown'
+import { isChildOfDirectory, isSamePathSync } from '../filesystem'
 import { t } from '../i18n'
 import { ignoreClosed, push } from '../ipc'
 import { log } from '../logger'
 import { runtime } from '../runtime'
 import { showEditorContextMenu } from '../services/contextMenu'
-import { tellFailure } from '../tellFailure'
 import { OpenFiles } from '../watcher'
 import { lookOfWindow } from './look'
+import { Openings } from './openings'
 import { PageFailures } from './pageFailures'
 import { besideOthers, ensureWindowPosition, knownScreens, type StoredBounds } from './placement'
 import { getRestoreBufferId, setRestoreBufferId } from './restoreBufferId'
@@ -30,22 +27,8 @@ import { readableState, type StoredState } from './storedState'
 import { keepWindowState, readWindowState } from './windowState'
 import { zoomWindow } from './zoom'
 
-interface FileOpenRequest {
-  filePath: string
-  options: TabOptions
-  selected: boolean
-}
-
 /** In which a page that has loaded shows its document; whatever can wait that long would delay it. */
 const PAINTING_TIME = 1000
-
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
-  }
-}
 
 export class EditorWindow {
   /** Null until it is there, and when it has gone. */
@@ -56,21 +39,13 @@ export class EditorWindow {
   /** What the page is to show as soon as it is there and has its stored state. */
   private waiting: Array<() => void> = []
   private files: OpenFiles | null = null
-  /** Documents that have no tab yet, so that a second request for one joins the first. */
-  private readonly loading = new Map<string, FileOpenRequest>()
-  /** Tabs stand in the order in which they were asked for, whichever document is read first. */
-  private lastOpening: Promise<unknown> = Promise.resolve()
+  private readonly openings = new Openings(this)
   private failures: PageFailures | null = null
   /** The page waits for its stored state; what is asked for meanwhile comes after it. */
   private isRestoring = false
 
   /** `storedState` names what the page is to get back; what else is asked for comes after it. */
   constructor(private storedState?: string) {}
-
-  /** Exact paths, in the order in which they were opened. */
-  private get _openedFiles(): string[] {
-    return this.files?.paths ?? []
-  }
 
   async createWindow(): Promise<Win> {
     const { preferences, menu, editorBufferStore } = app
@@ -149,18 +124,19 @@ export class EditorWindow {
 
   private async showContent(win: Win): Promise<void> {
     const { storedState } = this
-    this.sendBootstrap(win, !storedState && this.waiting.length === 0 && this.loading.size === 0)
+    this.sendBootstrap(win, !storedState && this.waiting.length === 0 && this.openings.isEmpty)
     if (storedState) {
       this.isRestoring = true
       await this.restore(win, storedState)
       this.isRestoring = false
     }
     if (this.lifecycle === 'ready') for (const show of this.waiting.splice(0)) show()
-    await this.lastOpening
+    await this.openings.settled()
     push(win, 'ov::content-shown')
   }
 
-  private whenReady(show: () => void): void {
+  /** What is to be shown comes after the stored state, and never to a window that has closed. */
+  whenReady(show: () => void): void {
     if (this.lifecycle === 'ready' && !this.isRestoring) show()
     else if (this.lifecycle !== 'closed') this.waiting.push(show)
   }
@@ -188,53 +164,12 @@ export class EditorWindow {
   // -------------------------------------------------------------------------------------------
   // Opening
 
-  openTab(filePath: string, options: TabOptions = {}, selected = true): void {
-    this.openTabs([{ filePath, options, selected }])
+  openTab(path: string, options: TabOptions = {}, selected = true): void {
+    this.openings.add(path, options, selected)
   }
 
-  openTabsFromPaths(filePaths: string[]): void {
-    this.openTabs(filePaths.map((filePath, at) => ({ filePath, options: {}, selected: at === 0 })))
-  }
-
-  private openTabs(requests: FileOpenRequest[]): void {
-    for (const given of requests) {
-      const request = { ...given, filePath: this.findOpened(given.filePath) }
-      const { filePath, options, selected } = request
-      const isShown = !this.isRestoring && this._openedFiles.includes(filePath)
-      const waiting = this.loading.get(filePath)
-      if (isShown) this.switchTo(filePath, options)
-      else if (waiting) {
-        waiting.selected ||= selected
-        waiting.options = { ...waiting.options, ...options }
-      } else {
-        this.loading.set(filePath, request)
-        this.lastOpening = Promise.allSettled([loadDocument(filePath), this.lastOpening]).then(([read]) =>
-          this.whenReady(() => {
-            this.loading.delete(filePath)
-            if (read.status === 'fulfilled') this.showDocument(read.value, request)
-            else this.loadFailed(read.reason)
-          }),
-        )
-      }
-    }
-  }
-
-  private switchTo(path: string, { anchor }: TabOptions): void {
-    push(this.nativeWindow, 'ov::switch-tab-by-file_path', path, ...(anchor ? [anchor] : []))
-  }
-
-  /** The name under which the file is open already, when a symbolic link leads to it. */
-  private findOpened(path: string): string {
-    const names = [...this._openedFiles, ...this.loading.keys()]
-    if (names.includes(path)) return path
-    const file = realPath(path)
-    const mayBe = (name: string) => basename(name) === basename(file) || isSymbolicLink(name)
-    return names.find((name) => mayBe(name) && realPath(name) === file) ?? path
-  }
-
-  private loadFailed(error: unknown): void {
-    log.error('Cannot open a document:', error)
-    tellFailure(this.nativeWindow, t('dialog.cannotOpenTab'), error, true)
+  openTabsFromPaths(paths: string[]): void {
+    for (const [at, path] of paths.entries()) this.openTab(path, {}, at === 0)
   }
 
   openUntitledTab(selected = true, markdown = ''): void {
@@ -266,40 +201,17 @@ export class EditorWindow {
       push(this.nativeWindow, 'ov::follow-move', move)
   }
 
-  private showDocument(doc: RawDocument, { options, selected }: FileOpenRequest): void {
-    const { nativeWindow: win } = this
-    // The page may have saved another document to this path while it was read.
-    if (this._openedFiles.includes(doc.pathname)) {
-      this.switchTo(doc.pathname, options)
-      return
-    }
-    const { menu, editorBufferStore } = app
-    menu.addRecentlyUsedDocument(doc.pathname)
-    this.files?.add(doc.pathname, getReadStamp(doc))
-    const [kept] = win ? editorBufferStore.closedWindows.give(win, ({ pathname }) => pathname === doc.pathname) : []
-    if (!kept) {
-      push(win, 'ov::open-new-tab', doc, options, selected)
-      return
-    }
-    // What has become of the file since then is told as any other change.
-    const markdown = kept.toDisk ? applyChange(kept.markdown, kept.toDisk) : ''
-    push(win, 'ov::open-new-tab', { ...doc, markdown }, { ...options, keptText: kept.markdown }, selected)
-    if (markdown !== doc.markdown)
-      push(win, 'ov::update-file', { type: 'change', change: { pathname: doc.pathname, mtimeMs: 0, data: doc } })
-  }
-
   // -------------------------------------------------------------------------------------------
   // What the page has open
 
   holds(path: string): boolean {
-    const name = this.findOpened(path)
-    return this._openedFiles.includes(name) || this.loading.has(name)
+    return this.openings.holds(path)
   }
 
   /** How well a file fits here. */
   nearness(path: string): number {
-    const neighbours = this._openedFiles.filter((opened) => isChildOfDirectory(dirname(opened), path)).length
-    return neighbours + (isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0)
+    const neighbours = this.files?.paths.filter((opened) => isChildOfDirectory(dirname(opened), path)) ?? []
+    return neighbours.length + (isChildOfDirectory(this.openedRootDirectory, path) ? 5 : 0)
   }
 
   // -------------------------------------------------------------------------------------------
@@ -355,7 +267,7 @@ export class EditorWindow {
 
   private forgetAll(): void {
     this.waiting = []
-    this.loading.clear()
+    this.openings.forget()
     this.openedRootDirectory = ''
     this.files?.close()
   }
