@@ -36,7 +36,7 @@ export function leaveLines(content: Content, isUp: boolean, { focus: { offset },
 export function leaveLetters(content: Content, isForward: boolean, isByWord: boolean) {
   const edge = isForward ? content.text.length : 0
   const beside = textBeside(content, isForward)
-  if (!beside && !content._isCaretAt(edge)) return content.setCursor(edge, edge, true)
+  if (!beside && !content.isCaretAt(edge)) return content.setCursor(edge, edge, true)
   const target = beside ?? (isForward && !isByWord && content.text ? appendParagraph(content) : null)
   if (!target) return
   content.update()

@@ -50,8 +50,8 @@ export interface IRenderCursor {
 const HEARD: AttributeValues = { 'aria-busy': false }
 
 /**
- * The editable leaf: the Markdown text of one block, and the element in which the browser types. The
- * element is only ever read while its own input is handled; everything else goes by `text`.
+ * The editable leaf: the text of one block, and the element in which the browser types. The element is only ever read
+ * while its own input is handled; everything else goes by `text`. `Format` is one of Markdown.
  */
 export abstract class Content extends TreeNode {
   static override blockName = 'content'
@@ -67,21 +67,40 @@ export abstract class Content extends TreeNode {
     this._text = text
   }
 
-  override get tagName(): string {
-    return 'span'
-  }
-  override get classList(): readonly string[] {
-    return ['vn-content', ...super.classList]
-  }
-  override get attributes(): AttributeValues {
-    return HEARD
+  /** Selects the Markdown-marker rules of auto-pairing. */
+  get autoPairType(): string {
+    return this.blockName
   }
 
-  protected override draw(): HTMLElement {
-    const element = super.draw()
-    this.update()
-    return element
+  /** Whether suggest mode can record edits here as review marks. */
+  get acceptsSuggestions(): boolean {
+    return false
   }
+
+  get isContainerBlock(): boolean {
+    return false
+  }
+  get inlineRenderer(): InlineRenderer {
+    return this.vorna.editor.inlineRenderer
+  }
+  get selection(): Selection {
+    return this.vorna.editor.selection
+  }
+
+  /** The parents, nearest first, up to and including the root. */
+  getAncestors(): Parent[] {
+    const ancestors: Parent[] = []
+    for (let node = this.parent; node; node = node.parent) ancestors.push(node)
+    return ancestors
+  }
+
+  /** The block beside which floating tools stand for this content. */
+  getAnchor(): Parent | null {
+    return this.parent
+  }
+
+  // ---------------------------------------------------------------------------------------------
+  // The text
 
   get text(): string {
     return this._text
@@ -114,6 +133,12 @@ export abstract class Content extends TreeNode {
     this.jsonState.editOperation(this.path, diffToTextOp(changes))
   }
 
+  /** Where the document state keeps the text. */
+  get path(): JSONPath {
+    const path = this.parent?.path ?? []
+    return this.blockName === 'language-input' ? [...path, 'meta', 'lang'] : [...path, 'text']
+  }
+
   /** Puts a changed text in the place of the old one, with the caret or a selection in it. */
   write(text: string, start: number, end = start) {
     this.text = text
@@ -127,78 +152,64 @@ export abstract class Content extends TreeNode {
     this.checkInlineUpdate()
   }
 
-  /** The block becomes what its text spells now. */
-  checkInlineUpdate() {}
-
   replaceSelected(text: string) {
     const cursor = this.getCursor()
     if (cursor) this.replace({ start: cursor.start.offset, end: cursor.end.offset }, text)
+  }
+
+  /** The block becomes what its text spells now. */
+  checkInlineUpdate() {}
+
+  /** The text with pieces in the place of a range: the one way to change it other than by typing. */
+  changed(range: IRange, pieces: readonly ITextPiece[] = [], { text = this.text }: IChangeOptions = {}): IChangedText {
+    return spliced(text, range, pieces.map((piece) => piece.source).join(''))
   }
 
   /** What a text shows, to be put into this one. */
   read(text: string): readonly ITextPiece[] {
     return text ? [{ source: text, seen: text, formats: [] }] : []
   }
+
   /** What is seen between two places. */
   textBetween(start: number, end: number): string {
     return this.text.slice(start, end)
   }
+
   /** The same for the clipboard: of a bold word a letter is just a letter. */
   copyBetween(start: number, end: number): string {
     return this.text.slice(start, end)
   }
+
   /** What people read between two places; a source that holds the caret is open, and read as it stands. */
   seenBetween(start: number, end: number, _caret?: number, _by?: SeenBy): ISeen[] {
     return start < end ? [{ start, end, text: this.text.slice(start, end) }] : []
   }
-  /** The text with pieces in the place of a range: the one way to change it other than by typing. */
-  changed(range: IRange, pieces: readonly ITextPiece[] = [], { text = this.text }: IChangeOptions = {}): IChangedText {
-    return spliced(text, range, pieces.map((piece) => piece.source).join(''))
+
+  /** Where its words begin, behind a marker that is hidden until the caret is in it. */
+  get wordsOffset(): number {
+    return 0
   }
 
-  /** Where the document state keeps the text. */
-  get path(): JSONPath {
-    const path = this.parent?.path ?? []
-    return this.blockName === 'language-input' ? [...path, 'meta', 'lang'] : [...path, 'text']
+  // ---------------------------------------------------------------------------------------------
+  // Its element
+
+  override get tagName(): string {
+    return 'span'
   }
-  get selection(): Selection {
-    return this.vorna.editor.selection
+  override get classList(): readonly string[] {
+    return ['vn-content', ...super.classList]
   }
-  get inlineRenderer(): InlineRenderer {
-    return this.vorna.editor.inlineRenderer
+  override get attributes(): AttributeValues {
+    return HEARD
   }
-  /** Selects the Markdown-marker rules of auto-pairing. */
-  get autoPairType(): string {
-    return this.blockName
-  }
-  get composing(): Composing {
-    this.#composing ??= new Composing(this)
-    return this.#composing
-  }
-  get pairs(): TypedPairs {
-    this.#pairs ??= new TypedPairs(this)
-    return this.#pairs
-  }
-  /** An input method is composing. */
-  get isComposed(): boolean {
-    return this.#composing?.isOn ?? false
-  }
-  get isContainerBlock(): boolean {
-    return false
-  }
-  /** Whether suggest mode can record edits here as review marks. */
-  get acceptsSuggestions(): boolean {
-    return false
+  get isRTL(): boolean {
+    return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
   }
 
-  /** Whether syntax shows, or would show, at a caret. */
-  checkNeedRender(_cursor?: IRenderCursor | null): boolean {
-    return false
-  }
-
-  /** Commits a caret that was moved. Only syntax shows at a caret. */
-  follow({ anchor, focus }: ICaretEnds, _needRender?: boolean) {
-    this.setCursor(anchor.offset, focus.offset)
+  protected override draw(): HTMLElement {
+    const element = super.draw()
+    this.update()
+    return element
   }
 
   /** Renders the element from the text. Does nothing before the content is drawn. */
@@ -235,6 +246,9 @@ export abstract class Content extends TreeNode {
     return content
   }
 
+  // ---------------------------------------------------------------------------------------------
+  // The caret
+
   getCursor(): IContentCursor | null {
     const selection = this.selection.getSelection()
     if (!selection || selection.anchor.block !== this || selection.focus.block !== this) return null
@@ -255,8 +269,29 @@ export abstract class Content extends TreeNode {
     this.selection.setSelection(anchor, focus)
   }
 
+  isCaretAt(offset: number): boolean {
+    const cursor = this.getCursor()
+    return cursor?.isCollapsed === true && cursor.start.offset === offset
+  }
+
+  /** The caret goes before the first word, or behind the last: a letter before its marker would end a heading. */
+  enterWords(isAtEnd = false) {
+    const { offset } = placeIn(this, isAtEnd)
+    this.setCursor(offset, offset, true)
+  }
+
+  /** Commits a caret that was moved. Only syntax shows at a caret. */
+  follow({ anchor, focus }: ICaretEnds, _needRender?: boolean) {
+    this.setCursor(anchor.offset, focus.offset)
+  }
+
+  /** Whether syntax shows, or would show, at a caret. */
+  checkNeedRender(_cursor?: IRenderCursor | null): boolean {
+    return false
+  }
+
   // ---------------------------------------------------------------------------------------------
-  // Events, as the editor core hands them to the content that holds the selection
+  // Keys and clicks, as the editor core hands them to the content that holds the selection
 
   keydownHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
@@ -284,6 +319,41 @@ export abstract class Content extends TreeNode {
     }
   }
 
+  backspaceHandler(_event: Event) {}
+  enterHandler(_event: Event) {}
+
+  /** The page would join the next block's text without the tree knowing. */
+  deleteHandler(event: Event) {
+    const cursor = this.getCursor()
+    if (cursor?.isCollapsed && cursor.start.offset === this.text.length) event.preventDefault()
+  }
+
+  /** To the line above or below, and over the edges of the text; among its letters the arrows are the page's. */
+  arrowHandler(event: Event) {
+    if (!isKeyboardEvent(event)) return
+    if (!stepSideways(this, event)) stepLine(this, event)
+  }
+
+  /** The page would lead the focus out of the text, and what is typed next would be lost. */
+  tabHandler(event: Event) {
+    event.preventDefault()
+  }
+
+  protected get tab(): string {
+    return ' '.repeat(this.vorna.options.tabSize)
+  }
+
+  /** Only at a collapsed caret. */
+  insertTab() {
+    if (this.getCursor()?.isCollapsed) this.replaceSelected(this.tab)
+  }
+
+  /** The page has moved the caret: the selection follows. */
+  keyupHandler(_event: Event) {
+    const cursor = this.isComposed ? null : this.getCursor()
+    if (cursor && !this.selection.isAt(cursor.anchor, cursor.focus)) this.follow(cursor)
+  }
+
   clickHandler(event: Event) {
     if (!isMouseEvent(event)) return
     this.selection.mouse.afterClick(() => {
@@ -302,6 +372,9 @@ export abstract class Content extends TreeNode {
     })
   }
 
+  // ---------------------------------------------------------------------------------------------
+  // What is typed
+
   /** Before the page edits the element. Whoever edits the text instead prevents that. */
   beforeInputHandler(_event: InputEvent) {}
 
@@ -314,91 +387,39 @@ export abstract class Content extends TreeNode {
     this.vorna.editor.history.markInputBoundary(inputType, data)
   }
 
-  /** The page has moved the caret: the selection follows. */
-  keyupHandler(_event: Event) {
-    const cursor = this.isComposed ? null : this.getCursor()
-    if (cursor && !this.selection.isAt(cursor.anchor, cursor.focus)) this.follow(cursor)
+  get pairs(): TypedPairs {
+    this.#pairs ??= new TypedPairs(this)
+    return this.#pairs
   }
-  /** The page would lead the focus out of the text, and what is typed next would be lost. */
-  tabHandler(event: Event) {
-    event.preventDefault()
+  get composing(): Composing {
+    this.#composing ??= new Composing(this)
+    return this.#composing
   }
-  backspaceHandler(_event: Event) {}
-  enterHandler(_event: Event) {}
 
-  /** The page would join the next block's text without the tree knowing. */
-  deleteHandler(event: Event) {
-    const cursor = this.getCursor()
-    if (cursor?.isCollapsed && cursor.start.offset === this.text.length) event.preventDefault()
+  /** An input method is composing. */
+  get isComposed(): boolean {
+    return this.#composing?.isOn ?? false
   }
 
   composeHandler(event: Event) {
     this.composing.follow(event)
   }
 
-  /** Takes away what was only put in for text to come. */
-  settle() {}
-
-  blurHandler() {
-    this.composing.end()
-    this.scrollPage?.handleBlurFromContent(this)
-  }
-  focusHandler() {
-    this.scrollPage?.handleFocusFromContent(this)
-  }
-
-  /** To the line above or below, and over the edges of the text; among its letters the arrows are the page's. */
-  arrowHandler(event: Event) {
-    if (!isKeyboardEvent(event)) return
-    if (!stepSideways(this, event)) stepLine(this, event)
-  }
-
-  _isCaretAt(offset: number): boolean {
-    const cursor = this.getCursor()
-    return cursor?.isCollapsed === true && cursor.start.offset === offset
-  }
-
-  get isRTL(): boolean {
-    return this.domNode.closest('[dir]')?.getAttribute('dir') === 'rtl'
-  }
-
-  /** The parents, nearest first, up to and including the root. */
-  getAncestors(): Parent[] {
-    const ancestors: Parent[] = []
-    for (let node = this.parent; node; node = node.parent) ancestors.push(node)
-    return ancestors
-  }
-
-  /** Where its words begin, behind a marker that is hidden until the caret is in it. */
-  get wordsOffset(): number {
-    return 0
-  }
-  /** The caret goes before the first word, or behind the last: a letter before its marker would end a heading. */
-  enterWords(isAtEnd = false) {
-    const { offset } = placeIn(this, isAtEnd)
-    this.setCursor(offset, offset, true)
-  }
-
-  /** The block beside which floating tools stand for this content. */
-  getAnchor(): Parent | null {
-    return this.parent
-  }
-
-  protected get tab(): string {
-    return ' '.repeat(this.vorna.options.tabSize)
-  }
-
-  /** Only at a collapsed caret. */
-  insertTab() {
-    if (this.getCursor()?.isCollapsed) this.replaceSelected(this.tab)
-  }
-
-  // ---------------------------------------------------------------------------------------------
-  // Suggest mode
-
   /** Records a replacement as suggest mode would; false when it cannot. */
   suggestReplace(_from: number, _to: number, _insert: string): boolean {
     this.vorna.eventCenter.emit('suggest-blocked', 'not-text')
     return false
   }
+
+  focusHandler() {
+    this.scrollPage?.handleFocusFromContent(this)
+  }
+
+  blurHandler() {
+    this.composing.end()
+    this.scrollPage?.handleBlurFromContent(this)
+  }
+
+  /** Takes away what was only put in for text to come. */
+  settle() {}
 }

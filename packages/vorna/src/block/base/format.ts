@@ -23,7 +23,7 @@ import type { IChangedText } from './writePieces'
 
 export type { IFormatsInRange }
 
-/** A text of inline Markdown. */
+/** A text of inline Markdown. What is typed into it goes through `Typing`. */
 export abstract class Format extends Content {
   static override blockName = 'format'
 

@@ -24,9 +24,9 @@ export class AtxHeadingContent extends Format {
   override backspaceHandler(event: Event) {
     const { wordsOffset } = this
     // Before the words the marker is hidden, and goes whole.
-    const isBeforeWords = wordsOffset < this.text.length && this._isCaretAt(wordsOffset)
-    const isAlone = this._isCaretAt(1) && this.text === '#'
-    if (!this._isCaretAt(0) && !isBeforeWords && !isAlone) return
+    const isBeforeWords = wordsOffset < this.text.length && this.isCaretAt(wordsOffset)
+    const isAlone = this.isCaretAt(1) && this.text === '#'
+    if (!this.isCaretAt(0) && !isBeforeWords && !isAlone) return
     event.preventDefault()
     this.write(this.text.replace(MARKER_REG, ''), 0)
     this.convertToParagraph()

@@ -9,7 +9,7 @@ export class SetextHeadingContent extends Format {
   override enterHandler(event: Event) {
     if (!isKeyboardEvent(event)) return
     if (this.text !== '') {
-      if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
+      if (this.isCaretAt(0)) return insertParagraphBefore(this, event)
       return event.shiftKey ? this.shiftEnterHandler(event) : super.enterHandler(event)
     }
     event.preventDefault()
@@ -18,7 +18,7 @@ export class SetextHeadingContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return
+    if (!this.isCaretAt(0)) return
     event.preventDefault()
     this.convertToParagraph(true)
   }

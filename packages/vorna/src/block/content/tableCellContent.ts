@@ -68,7 +68,7 @@ export class TableCellContent extends Format {
     event.preventDefault()
     const { table } = this
     const { rowOffset, columnOffset } = this._cell
-    const isTablesStart = rowOffset === 0 && columnOffset === 0 && this._isCaretAt(0)
+    const isTablesStart = rowOffset === 0 && columnOffset === 0 && this.isCaretAt(0)
     if (event.shiftKey) this._breakLine()
     else if (isOsx ? event.metaKey : event.ctrlKey) table.insertRow(rowOffset + 1)?.enterWords()
     else if (this.text && isTablesStart && openAbove(this)) return
@@ -107,7 +107,7 @@ export class TableCellContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return
+    if (!this.isCaretAt(0)) return
     event.preventDefault()
     event.stopPropagation()
     const { table } = this

@@ -26,9 +26,9 @@ export class ThematicBreakContent extends Format {
 
   /** The line stays whole wherever the caret stands in it. */
   override enterHandler(event: Event) {
-    if (this._isCaretAt(0)) return insertParagraphBefore(this, event)
+    if (this.isCaretAt(0)) return insertParagraphBefore(this, event)
     if (!isKeyboardEvent(event)) return
-    if (this.parent && this._isCaretAt(this.text.length)) {
+    if (this.parent && this.isCaretAt(this.text.length)) {
       if (openTypedFrontMatter(this.parent) || underlineTitle(this)) return event.preventDefault()
     }
     const { length } = this.text
@@ -37,7 +37,7 @@ export class ThematicBreakContent extends Format {
   }
 
   override backspaceHandler(event: Event) {
-    if (!this._isCaretAt(0)) return
+    if (!this.isCaretAt(0)) return
     event.preventDefault()
     this.write('', 0)
     this.convertToParagraph()
