@@ -13,6 +13,8 @@ interface Command {
   keys?: readonly [mac: string, linux: string, others?: string]
   /** Its text in the menus, below `menu`. */
   menu?: string
+  /** Begins a group in the menu of paragraphs, which has all commands of its kind. */
+  opens?: 'group'
   /** What the page reports when the menu's item is checked. */
   mark?: string
   /** Its item works only while a document is there, or while one is shown with its formats. */
@@ -94,18 +96,18 @@ const table = {
   'paragraph.heading-4': { keys: ['Command+4', 'Ctrl+Alt+4', ''], menu: 'paragraph.heading4', mark: 'h4', ...paragraph('heading 4') },
   'paragraph.heading-5': { keys: ['Command+5', 'Ctrl+Alt+5', ''], menu: 'paragraph.heading5', mark: 'h5', ...paragraph('heading 5') },
   'paragraph.heading-6': { keys: ['Command+6', 'Ctrl+Alt+6', ''], menu: 'paragraph.heading6', mark: 'h6', ...paragraph('heading 6') },
-  'paragraph.upgrade-heading': { keys: ['Command+=', 'Ctrl+Plus'], menu: 'paragraph.promoteHeading', ...paragraph('upgrade heading') },
+  'paragraph.upgrade-heading': { keys: ['Command+=', 'Ctrl+Plus'], menu: 'paragraph.promoteHeading', opens: 'group', ...paragraph('upgrade heading') },
   'paragraph.degrade-heading': { keys: ['Command+-', 'Ctrl+-'], menu: 'paragraph.demoteHeading', ...paragraph('degrade heading') },
-  'paragraph.table': { keys: ['Command+Shift+T', 'Ctrl+Shift+T'], menu: 'paragraph.table', mark: 'figure', ...paragraph('table') },
+  'paragraph.table': { keys: ['Command+Shift+T', 'Ctrl+Shift+T'], menu: 'paragraph.table', opens: 'group', mark: 'figure', ...paragraph('table') },
   'paragraph.code-fence': { keys: ['Command+Option+C', 'Ctrl+Shift+K'], menu: 'paragraph.codeFences', mark: 'pre', ...paragraph('pre') },
   'paragraph.quote-block': { keys: ['Command+Option+Q', 'Ctrl+Shift+Q'], menu: 'paragraph.quoteBlock', mark: 'blockquote', ...paragraph('blockquote') },
   'paragraph.math-formula': { keys: ['Command+Option+M', 'Ctrl+Alt+M', 'Ctrl+Alt+N'], menu: 'paragraph.mathBlock', mark: 'multiplemath', ...paragraph('mathblock') },
   'paragraph.html-block': { keys: ['Command+Option+J', 'Ctrl+Alt+H'], menu: 'paragraph.htmlBlock', mark: 'html', ...paragraph('html') },
-  'paragraph.order-list': { keys: ['Command+Option+O', 'Ctrl+G'], menu: 'paragraph.orderedList', mark: 'ol', ...paragraph('ol-order') },
+  'paragraph.order-list': { keys: ['Command+Option+O', 'Ctrl+G'], menu: 'paragraph.orderedList', opens: 'group', mark: 'ol', ...paragraph('ol-order') },
   'paragraph.bullet-list': { keys: ['Command+Option+U', 'Ctrl+H'], menu: 'paragraph.bulletList', mark: 'ul', ...paragraph('ul-bullet') },
   'paragraph.task-list': { keys: ['Command+Option+X', 'Ctrl+Shift+X', 'Ctrl+Alt+X'], menu: 'paragraph.taskList', mark: 'task', ...paragraph('ul-task') },
-  'paragraph.loose-list-item': { keys: ['Command+Option+L', 'Ctrl+Shift+L', 'Ctrl+Alt+L'], menu: 'paragraph.looseListItem', mark: 'isLooseListItem', ...paragraph('loose-list-item') },
-  'paragraph.paragraph': { keys: ['Command+0', 'Ctrl+Shift+0'], menu: 'paragraph.paragraph', mark: 'p', ...paragraph('paragraph') },
+  'paragraph.loose-list-item': { keys: ['Command+Option+L', 'Ctrl+Shift+L', 'Ctrl+Alt+L'], menu: 'paragraph.looseListItem', opens: 'group', mark: 'isLooseListItem', ...paragraph('loose-list-item') },
+  'paragraph.paragraph': { keys: ['Command+0', 'Ctrl+Shift+0'], menu: 'paragraph.paragraph', opens: 'group', mark: 'p', ...paragraph('paragraph') },
   'paragraph.reset-paragraph': paragraph('reset-to-paragraph'),
   'paragraph.horizontal-line': { keys: ['Command+Option+-', 'Ctrl+_', 'Ctrl+Shift+U'], menu: 'paragraph.horizontalRule', mark: 'hr', ...paragraph('hr') },
   'paragraph.front-matter': { keys: ['Command+Option+Y', 'Ctrl+Shift+Y', 'Ctrl+Alt+Y'], menu: 'paragraph.frontMatter', mark: 'frontmatter', ...paragraph('front-matter') },

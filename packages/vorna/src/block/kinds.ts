@@ -1,6 +1,6 @@
 /**
  * What there is to say of each kind of block. A new one begins with its state in `types.ts` and its record here; the
- * compiler then asks for its class (`registerBlocks.ts`), its Markdown (`state/stateToMarkdown.ts`) and, where it holds
+ * compiler then asks for its class (`registerBlocks.ts`) and its Markdown: `state/stateToMarkdown.ts` or, where it holds
  * blocks, what stands before their lines (`state/layout/containers.ts`). Its reader begins with a token in
  * `state/dialect/tokens.ts`. Nobody asks how it looks (`style/blocks.css`), nor what it is in copies and exported pages
  * (`state/renderMarkdown.ts`). This is plain data, since documents are read and written outside of a page too.

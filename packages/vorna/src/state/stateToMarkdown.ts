@@ -13,6 +13,7 @@ import { closeComments, opensComment } from './comments'
 import { getFrontMatterInfo } from './dialect/frontMatter'
 import { readBlockFormula } from './dialect/math'
 import { giveData } from './heldData'
+import { leadBefore } from './layout/containers'
 import { saysSame } from './layout/sameBlocks'
 import { MarkdownToState } from './markdownToState'
 import { writeHtml } from './openHtml'
@@ -21,6 +22,7 @@ import { plainText, withoutLastBreak } from './plainText'
 import {
   type ItemState,
   isBlank,
+  isContainer,
   isList,
   isSeparated,
   isWritable,
@@ -144,11 +146,10 @@ export class ExportMarkdown {
   #block(state: WritableState, indent: string, before: IBlockState | null): void {
     if (isList(state)) {
       this._serializeListBlock(state, indent)
-    } else if (state.name === 'block-quote') {
-      this.#siblings(state.children, `${indent}> `, '')
-    } else if (state.name === 'footnote') {
-      const inner = `${indent}    `
-      this.#begin(`[^${state.meta.identifier}]: `, indent, inner)
+    } else if (isContainer(state)) {
+      const { first, rest } = leadBefore(state)
+      const inner = indent + rest
+      if (first !== rest) this.#begin(first, indent, inner)
       this.#siblings(state.children, inner, '')
       if (this.#lead) this.#lines('', inner)
     } else {

@@ -1,6 +1,6 @@
 /** Makes the items of menus: for commands, for preferences, and for what only a menu does. */
 import type { MenuItemTemplate, MenuTemplate, Win } from 'runtime'
-import { COMMANDS, type CommandId } from '../../common/commands'
+import { COMMANDS, type CommandId, isCommand } from '../../common/commands'
 import { inKeysOf } from '../../common/keyNames'
 import type { Preferences } from '../../common/preferences'
 import { app } from '../application'
@@ -23,6 +23,13 @@ const isMac = process.platform === 'darwin'
 
 /** There menus have no access keys, which stand in brackets behind a Chinese, Japanese or Korean title. */
 export const labelOf = (key: string): string => (isMac ? t(key).replace(/\(&\w\)$/, '') : t(key))
+
+/** All commands that a menu names, in the order of their table. */
+export const commandsOf = (menu: string): Entry[] =>
+  Object.keys(COMMANDS)
+    .filter(isCommand)
+    .filter((id) => COMMANDS[id].menu?.startsWith(`${menu}.`))
+    .flatMap((id) => (COMMANDS[id].opens ? [LINE, id] : [id]))
 
 /** On a Mac keys have signs, which are the same everywhere. */
 function shown(accelerator: string | null): string | undefined {

@@ -13,7 +13,7 @@ import { openFileOrFolder } from '../documents/open'
 import { flags } from '../environment'
 import { runtime } from '../runtime'
 import { computeIsUpdatable } from '../services/bootInfo'
-import { createItems, item, LINE, labelOf, type MenuSources } from './items'
+import { commandsOf, createItems, item, LINE, labelOf, type MenuSources } from './items'
 
 export interface MenuContext extends MenuSources {
   recentDocuments: readonly string[]
@@ -150,33 +150,7 @@ export function configureMenu({ recentDocuments, ...sources }: MenuContext): Men
         lineEnding('lf', 'menu.edit.lineEndingLf'),
       ]),
     ]),
-    submenu('menu.paragraph.title', [
-      'paragraph.heading-1',
-      'paragraph.heading-2',
-      'paragraph.heading-3',
-      'paragraph.heading-4',
-      'paragraph.heading-5',
-      'paragraph.heading-6',
-      LINE,
-      'paragraph.upgrade-heading',
-      'paragraph.degrade-heading',
-      LINE,
-      'paragraph.table',
-      'paragraph.code-fence',
-      'paragraph.quote-block',
-      'paragraph.math-formula',
-      'paragraph.html-block',
-      LINE,
-      'paragraph.order-list',
-      'paragraph.bullet-list',
-      'paragraph.task-list',
-      LINE,
-      'paragraph.loose-list-item',
-      LINE,
-      'paragraph.paragraph',
-      'paragraph.horizontal-line',
-      'paragraph.front-matter',
-    ]),
+    submenu('menu.paragraph.title', commandsOf('paragraph')),
     submenu('menu.format.format', [
       'format.strong',
       'format.emphasis',

@@ -1,6 +1,6 @@
 /** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
 import { BLOCK_LIKE } from '../dialect/sourceText'
-import type { ContainerState, ListState } from '../siblings'
+import type { ContainerState, ItemState, ListState } from '../siblings'
 import { trimEnd } from '../trim'
 import { type ILine, isBlankLine, widthOf } from './lines'
 
@@ -22,6 +22,34 @@ const ITEM = /^([ \t]*)([-+*]|\d{1,9}[.)])(?:([ \t]+)(?=[^ \t])|[ \t]*$)/
 const QUOTE = /^[ \t]*> ?/
 const NOTE = /^[ \t]*\[\^[^\]]+\]:[ \t]*/
 
+/** What holds blocks by itself. */
+export type HolderState = Exclude<ContainerState, ListState | ItemState>
+
+/** What the writer puts before its lines, and what an author has put there. */
+interface IHolder<State> {
+  lead(state: State): ILead
+  ownLead(line: string): ILead
+}
+
+const HOLDERS: { readonly [K in HolderState['name']]: IHolder<Extract<HolderState, { name: K }>> } = {
+  'block-quote': {
+    lead: () => ({ first: '> ', rest: '> ' }),
+    ownLead: (line) => {
+      const [first = '> '] = QUOTE.exec(line) ?? []
+      return { first, rest: first }
+    },
+  },
+  footnote: {
+    lead: ({ meta }) => ({ first: `[^${meta.identifier}]: `, rest: '    ' }),
+    ownLead: (line) => {
+      const [first = ''] = NOTE.exec(line) ?? []
+      return { first: first === line ? `${trimEnd(first)} ` : first, rest: '    ' }
+    },
+  },
+}
+
+export const leadBefore = (state: HolderState): ILead => HOLDERS[state.name].lead(state as never)
+
 /** Where a line begins on the page: tabs reach to every fourth column of it. */
 const columnOf = ({ leads = [] }: ILine) => leads.reduceRight((start, { own }) => start + widthOf(own, start), 0)
 
@@ -39,22 +67,10 @@ export function leadOf({ indent, marker, space }: IMark, start = 0): ILead {
 }
 
 /** That of a container as it stands there. */
-export function ownLead({ name }: Exclude<ContainerState, ListState>, line: ILine): ILead | null {
-  switch (name) {
-    case 'block-quote': {
-      const [first = '> '] = QUOTE.exec(line.text) ?? []
-      return { first, rest: first }
-    }
-    case 'footnote': {
-      const [first = ''] = NOTE.exec(line.text) ?? []
-      return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
-    }
-    case 'list-item':
-    case 'task-list-item': {
-      const mark = markOn(line)
-      return mark && leadOf(mark, columnOf(line))
-    }
-  }
+export function ownLead({ name }: HolderState | ItemState, line: ILine): ILead | null {
+  if (name !== 'list-item' && name !== 'task-list-item') return HOLDERS[name].ownLead(line.text)
+  const mark = markOn(line)
+  return mark && leadOf(mark, columnOf(line))
 }
 
 /** The indent of a line up to a width. A tab that reaches further is parted. */
