@@ -70,10 +70,11 @@ export function writeHtml(states: readonly IBlockState[], read: Read): readonly 
   const isOther = (state: IBlockState): boolean =>
     'children' in state ? state.children.some(isOther) : readHtml(state, read) !== null
   if (!states.some(isOther)) return states
+  const last = states.findLastIndex((state) => !isBlank(state))
   return states.flatMap((state, index) => {
     if ('children' in state) return Object.assign({}, state, { children: writeHtml(state.children, read) })
     const html = readHtml(state, read)
     // At the end of what holds it nothing follows that could be lost.
-    return (index < states.length - 1 ? html?.closed : html?.blocks) ?? state
+    return (index < last ? html?.closed : html?.blocks) ?? state
   })
 }

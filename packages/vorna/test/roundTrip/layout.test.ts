@@ -655,6 +655,17 @@ test('HTML that is just being typed leaves all around it as it was', () => {
   expect(layout.text).toBe('one\n\n| xa |\n| - |\n\ny<p>two</p>\n')
 })
 
+test('HTML that nothing ends gets an end only when something comes below it', () => {
+  const writer = new ExportMarkdown()
+  const layout = Layout.of('a\n\n<pre>\nb\n', states('a\n\n<pre>\nb\n'), {
+    ...dialect,
+    hide: (some) => writer.hide(some),
+  })
+  const withBelow = (text: string) => layout.after([...states('a\n\n<pre>\nb\n'), { name: 'paragraph', text }])
+  expect(withBelow('').text).toBe('a\n\n<pre>\nb\n')
+  expect(withBelow('c').text).toBe('a\n\n<pre>\nb\n</pre>\n\nc\n')
+})
+
 test('a source of HTML that becomes text says so itself, and hides nothing', () => {
   const writer = new ExportMarkdown()
   const quote: IBlockState = { name: 'block-quote', children: [{ name: 'html-block', text: 'a <!-- b\n\nc -->' }] }
