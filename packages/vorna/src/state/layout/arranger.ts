@@ -16,7 +16,7 @@ import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
 import { editedLines, type ILine, inTabs, isBlankLine, linesOf, textOf, widthOf } from './lines'
 import { keyOf, pair } from './pairs'
-import { BLANK, type IDialect, type IInside, type IPart, linesIn, told, writtenLines } from './parts'
+import { BLANK, type IDialect, type IInside, type IPart, linesIn, writtenLines } from './parts'
 import { saysSame } from './sameBlocks'
 import { editedTable } from './table'
 
@@ -201,7 +201,7 @@ export class Arranger {
     const parts = state.children.map((item, index): IPart => {
       above = pairs[index - 1]?.place ?? above
       const known = pairs[index]
-      const source = known ? items[known.place] : this.#findItem(item)
+      const source = known ? items[known.place] : this.#find((other) => isEqual(other, item))
       const before = old && known ? markerFor(old, known.place) : ''
       const marker = markerFor(state, index)
       if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
@@ -215,8 +215,6 @@ export class Arranger {
         marker: movedNumber(marker, before, own?.marker),
         space: spaces.find(Boolean) || ' ',
       }
-      const [first] = contentOf(item)
-      if (first?.name === 'code-block' && first.meta.type === 'indented') mark.space = ' '
       const list = { isLoose: state.meta.loose, mark, nested }
       const lines = this.#container(item, source, place, leadOf(mark, place.column), list)
       return { state: item, gap: known && source?.gap, ...(lines ?? { lines: this.#writtenItem(state, item, mark) }) }
@@ -230,15 +228,6 @@ export class Arranger {
     return { lines: linesIn(spaced), inside: { parts: spaced } }
   }
 
-  #findItem(item: IBlockState): IPart | undefined {
-    const isItem = ({ name }: IBlockState) => name === 'list-item' || name === 'task-list-item'
-    const first = (state: IBlockState) => ('children' in state ? keyOf(told(state.children)[0]) : '')
-    return (
-      this.#find((other) => isItem(other) && isEqual(other, item)) ??
-      this.#find((other) => isItem(other) && first(other) !== '' && first(other) === first(item))
-    )
-  }
-
   #writtenItem(list: ListState, item: ItemState, mark: IMark): ILine[] {
     const meta = list.name === 'order-list' ? { ...list.meta, start: Number.parseInt(mark.marker, 10) } : list.meta
     const state = Object.assign({}, list, { children: [item], meta })
@@ -250,7 +239,8 @@ export class Arranger {
     // Where a neighbour changes as well, so can what stands beside that.
     const isRight = (some: Cluster) => isRightAt(parts, some, place.read)
     if (isRight(cluster)) return
-    const [first, last] = around(parts, cluster)
+    const near = around(parts, cluster)
+    const [first, last] = around(parts, near)
     const some = parts.slice(first, last)
     const written = { ...some[0]!, lines: linesOf(this.dialect.write(some.map(({ state }) => state))) }
     const next = parts.map(({ state }) => state)
@@ -275,7 +265,7 @@ export class Arranger {
     // Nothing says it, such as HTML that is just being typed: the text says what the writer's would.
     const isAsWritten = () => saysSame(place.read(parts.slice(first, last)), place.read([written]))
     for (const isFine of [isRight, isAsWritten])
-      for (const some of [cluster, [first, last] as const]) if (settle(some, isFine)) return
+      for (const some of [cluster, near, [first, last] as const]) if (settle(some, isFine)) return
     settle([first, last], () => true)
     for (let index = cluster[0]; index < cluster[1]; index++) parts[index] = forms[index - first]!.at(-1)!
   }

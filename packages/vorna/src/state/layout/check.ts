@@ -41,10 +41,6 @@ const endsFormula = ({ state, gap = [] }: IPart) => state.name === 'atx-heading'
 export function around(parts: readonly IPart[], [start, end]: Cluster): Cluster {
   let first = Math.max(0, start - 1)
   let last = Math.min(parts.length, end + 1)
-  // An item's indent counts from those above it, in whatever list they are.
-  const areLists = (index: number) => isList(parts[index - 1]!.state) && isList(parts[index]!.state)
-  while (first > 0 && areLists(first)) first -= 1
-  while (last < parts.length && areLists(last)) last += 1
   for (let index = first; index > 0 && !endsFormula(parts[index]!); index--)
     if (isOpen(parts[index - 1]!)) first = index - 1
   if (parts.slice(first, last).some(isOpen)) while (last < parts.length && !endsFormula(parts[last - 1]!)) last += 1
