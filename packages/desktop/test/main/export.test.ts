@@ -379,7 +379,7 @@ it.skipIf(lacksUnzip)('writes books that name each place once, and nothing that 
 
 it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever the document has', async () => {
   const content =
-    '<p align="center" style="color: red" valign="top">a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<math><mi>j</mi></math>\n\n<hr>\n\n## h\n\n<details>\n\n<summary>s</summary>\n\n## i\n\n</details>\n\n### j\n'
+    '<p align="center" style="color: red" valign="top">a <BR> b</br>\n\n<TABLE><tr><td>c<td>d</tr></table>\n\n<i>e <font color="red">f\n\ng</font>\n\n</p>\n\n<math><mi>j</mi></math>\n\n<hr>\n\n## h\n\n<details open>\n\n<summary>s&#12;</summary>\n\n## i\n\n</details>\n\n### j\n'
   answers.save.push(at('x.epub'))
   await send({ type: 'epub', content })
   const chapter = `${spawnSync('unzip', ['-p', at('x.epub'), 'EPUB/text/ch001.xhtml']).stdout}`
@@ -390,7 +390,8 @@ it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever
   }
   expect(open).toEqual([])
   expect(chapter).toMatch(/<p style="text-align: center; vertical-align: top; color: red">/)
-  expect(chapter).not.toMatch(/<(?:math|mi)\b/)
+  expect(chapter).not.toMatch(/<(?:math|mi)\b|\f/)
+  expect(chapter).toContain('<details open="open">')
   expect(chapter.replace(/<[^>]*>/g, '').match(/\b[a-g]\b/g)).toHaveLength(7)
 })
 

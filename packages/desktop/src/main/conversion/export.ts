@@ -202,6 +202,10 @@ function keepNotices(markdown: string): string {
   return lines.map((line, index) => (isProse[index] ? line.replace(NO_ADDRESS, '$&\\') : line)).join('\n')
 }
 
+/** Nobody sees these characters, and a file in which one stands is not opened. They may be written as "&#12;". */
+const withoutControls = (json: string): string =>
+  json.replace(/\\\\|\\u00(?:0[0-8bcef]|1[\da-f])|\\[bf]|[\ufffe\uffff]/gi, (sign) => (sign === '\\\\' ? sign : ' '))
+
 /** Without a direction of its own, a text has that of its first letter. */
 const runsFromRight = (text: string, direction = 'ltr'): boolean =>
   direction === 'auto'
@@ -233,7 +237,8 @@ async function convert(win: Win, request: ExportRequest, format: ExportFormat, f
     const read = async (found?: ReadonlyMap<string, PlacedPicture>): Promise<string> => {
       const rules = { format: writer, title, sharesNotes, isRightToLeft, linkSchemes }
       await writeFile(filter, pandocFilter({ ...rules, wanted, pictures: found, diagrams }))
-      return pandocMarkdownToJson(keepNotices(marked), '-f', dialectOf(text, request), '--lua-filter', filter)
+      const args = ['-f', dialectOf(text, request), '--lua-filter', filter]
+      return withoutControls(await pandocMarkdownToJson(keepNotices(marked), ...args))
     }
     let document = await read()
     const names = await readdir(wanted)

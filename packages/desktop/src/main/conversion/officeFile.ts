@@ -173,6 +173,11 @@ function finishRichText(text: string): string {
 /** Parts of an archive that are changed, or say how. */
 const PARTS: Partial<Record<ExportType, { names: RegExp; finish: (texts: Texts, isRightToLeft: boolean) => Texts }>> = {
   docx: { names: /^word\/(?:styles|document|_rels\/(?:document|footnotes))\.xml(?:\.rels)?$/, finish: finishWord },
+  // Its pictures lie elsewhere for the contents.
+  epub: {
+    names: /^EPUB\/nav\.xhtml$/,
+    finish: (texts) => mapValues(texts, (text) => text.replace(/<img (?:alt="([^"]*)")?[^<>]*>/g, '$1')),
+  },
   odt: { names: /^(?:content|styles|Formula-\d+\/content)\.xml$/, finish: finishOpenDocument },
 }
 

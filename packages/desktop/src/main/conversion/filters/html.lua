@@ -71,10 +71,13 @@ local function readAttributes(tag, text, at)
     local name, next = text:match('^[%s/]*([^%s/>=]+)()', at)
     if not name then break end
     local value
+    name = name:lower()
     value, at = readValue(text, next)
-    local style = STYLES[name:lower()]
+    local style = STYLES[name]
     if style then name, value = 'style', style .. value end
-    if isKept(tag, name:lower(), value) then
+    -- Of an empty value pandoc leaves only the name, and books know no such attribute.
+    if value == '' and (name == 'open' or name == 'reversed') then value = name end
+    if value ~= '' and isKept(tag, name, value) then
       kept = kept .. ' ' .. name .. '="' .. value:gsub('["<>]', { ['"'] = '&quot;', ['<'] = '&lt;', ['>'] = '&gt;' }) .. '"'
     end
   end
