@@ -34,6 +34,15 @@ test.each([
   expect(editor.markdown).toBe(before)
 })
 
+test('items in the place of another one share a list with those below it', async () => {
+  const editor = mount('- ‸a\n  - b\n- ‸c\n  - d', { caret: '‸' })
+  const data = copy(editor)
+  editor.vorna.setCursorByOffset({ anchor: { line: 2, ch: 2 }, focus: { line: 2, ch: 3 } })
+  await paste(editor, data)
+  expect(editor.marked()).toBe('- a\n  - b\n- a\n  - b‸\n  - d')
+  expect(editor.disagreement()).toBeNull()
+})
+
 test.each(['- b', '* b', '1. b', '# b', '> b', '[x] b'])('%s, copied out of a line, is text', async (words) => {
   const editor = mount(`a ‸${words}‸\n\n- c`, { caret: '‸' })
   const data = copy(editor)

@@ -96,6 +96,7 @@ function fillItem(place: Parent, states: IBlockState[]): Content | null {
   const content = last.lastContentInDescendant()
   const end = isListItem(last) ? last.lastChild : last
   if (end) loosenAround(insertRow(inner, end))
+  joinNeighborLists(inner[0])
   return content
 }
 
