@@ -1,17 +1,10 @@
+import { clamp } from 'es-toolkit'
 import type { Content } from '../../block/base/content'
 import type { TreeNode } from '../../block/base/treeNode'
-import { codeFor, neighborOf } from '../../selection/enterText'
+import { codeFor, neighborOf, placeIn } from '../../selection/enterText'
 import { comparePaths } from '../../selection/pagePlaces'
+import type { ITextPlace } from '../../selection/types'
 import type { Vorna } from '../../vorna'
-
-/** A caret that outlives the blocks around it, as their texts stay in order. */
-interface ICountedCaret {
-  /** Texts before it, counted from `start`. */
-  index: number
-  /** In the text without a heading's marker. */
-  offset: number
-  hasLines: boolean
-}
 
 /** The block before the first of the texts; null at the start of the document. */
 function blockAbove(contents: ReadonlyArray<Content | null>): TreeNode | null {
@@ -21,9 +14,14 @@ function blockAbove(contents: ReadonlyArray<Content | null>): TreeNode | null {
   return (isOtherFirst ? other : first)?.prev ?? null
 }
 
+/** Letters, without a marker. A rule has none. */
+const lengthOf = (content: Content) =>
+  content.is('thematicbreak.content') ? 0 : content.text.length - content.wordsOffset
+
 /**
- * Runs a conversion and leaves the caret on its letter. The blocks are new ones afterwards, but the texts keep
- * their order: so a place is known by how many texts stand before it, from the block above on, which stays.
+ * Runs a conversion and leaves the caret on its letter. The blocks are new ones afterwards, but the letters keep their
+ * order: so a place is known by how many stand before it, from the block above on, which stays. The end of a line counts as
+ * that of a text, which it may become.
  */
 export function keepCaret(vorna: Vorna, convert: () => void) {
   const { scrollPage, selection } = vorna.editor
@@ -37,37 +35,31 @@ export function keepCaret(vorna: Vorna, convert: () => void) {
         offset: (end === 0 ? selection.anchor : selection.focus)?.offset ?? 0,
       }))
   const start = blockAbove(ends.map(({ block }) => block))
-  const firstContent = () => codeFor((start?.isParent() ? start : scrollPage)?.firstContentInDescendant())
-
-  const locate = (target: Content, offset: number): ICountedCaret | null => {
-    let index = 0
-    for (let content = firstContent(); content; content = neighborOf(content, true), index++) {
-      if (content === target)
-        return {
-          index,
-          offset: Math.max(0, offset - content.wordsOffset),
-          hasLines: content.text.includes('\n'),
-        }
+  function* texts() {
+    let content = codeFor((start?.isParent() ? start : scrollPage)?.firstContentInDescendant())
+    for (; content; content = neighborOf(content, true)) yield content
+  }
+  const counts = ends.map(({ block, offset }) => {
+    let count = 0
+    for (const content of texts()) {
+      if (content === block) return count + clamp(offset - content.wordsOffset, 0, lengthOf(content))
+      count += lengthOf(content) + 1
     }
     return null
-  }
-  const places = ends.map(({ block, offset }) => block && locate(block, offset))
+  })
 
   convert()
 
-  const [anchor, focus] = places.map((place) => {
-    let content = firstContent()
-    for (let index = place?.index ?? 0; content && index > 0; index--) content = neighborOf(content, true)
-    if (!place || !content) return null
-    let { offset } = place
-    // A text of several lines may have become several texts.
-    for (let next = neighborOf(content, true); next && place.hasLines; next = neighborOf(content, true)) {
-      const { length } = content.text.slice(content.wordsOffset)
-      if (offset <= length) break
-      offset -= length + 1
-      content = next
+  const [anchor, focus] = counts.map((count) => {
+    if (count === null) return null
+    let left = count
+    let end: ITextPlace | null = null
+    for (const content of texts()) {
+      if (left <= lengthOf(content)) return { block: content, offset: content.wordsOffset + left }
+      left -= lengthOf(content) + 1
+      end = placeIn(content, true)
     }
-    return { block: content, offset: Math.min(offset + content.wordsOffset, content.text.length) }
+    return end
   })
   if (!anchor || !focus) return
   if (anchor.block === focus.block) {
