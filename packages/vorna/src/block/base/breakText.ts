@@ -118,7 +118,7 @@ export function splitParagraph(content: Format) {
   loosenAround(paragraph)
   placeCursorIn(paragraph)
   const { anchorBlock: next } = content.selection
-  if (next && isFormat(next)) next.partedBreak = partedBreak
+  if (next && isFormat(next)) next.typing.partedBreak = partedBreak
   content.checkInlineUpdate()
 }
 
@@ -128,7 +128,7 @@ export function placeCursorIn(block: Parent) {
   content?.setCursor(0, 0, true)
   if (!content || !isFormat(content)) return
   content.checkInlineUpdate()
-  content.continuedAt = 0
+  content.typing.continuedAt = 0
 }
 
 /** Where it would leave an empty line, which ends a paragraph, it makes one. */
@@ -153,7 +153,7 @@ export function insertLineBreak(content: Format, event: Event) {
 }
 
 function markOpenedLine({ selection: { anchorBlock: line } }: Format) {
-  if (line && isFormat(line)) Object.assign(line, { isOpenedLine: true, partedBreak: '' })
+  if (line && isFormat(line)) Object.assign(line.typing, { isOpenedLine: true, partedBreak: '' })
 }
 
 /** A line that has lost its words ends the paragraph for every reader, and stands alone until others come. */

@@ -27,14 +27,6 @@ export type { IFormatsInRange }
 export abstract class Format extends Content {
   static override blockName = 'format'
 
-  /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
-  ignoresNextSpace = false
-  /** The column that Tab has brought the caret to in a line that Enter has just made; null in others. */
-  continuedAt: number | null = null
-  /** Shift+Enter has made room for it between two lines of a paragraph. */
-  isOpenedLine = false
-  /** The line break that Enter has put it in the place of: Backspace brings it back. */
-  partedBreak = ''
   #typing: Typing | null = null
   #toggled: IToggled | null = null
 
@@ -198,7 +190,7 @@ export abstract class Format extends Content {
 
   /** A table cell holds text alone. */
   override checkInlineUpdate() {
-    if (this.isOpenedLine && /^.*\S/.test(this.text)) return closeOpenedLine(this)
+    if (this.typing.isOpenedLine && /^.*\S/.test(this.text)) return closeOpenedLine(this)
     if (openEmptiedLine(this)) return
     // "**" and its partners are no break: words are to come between them.
     const isBegun = this.typing.isPaired && /(?:^|\n)([*_])\1+$/.test(this.text)
@@ -223,10 +215,6 @@ export abstract class Format extends Content {
 
   override blurHandler() {
     super.blurHandler()
-    this.ignoresNextSpace = false
-    this.continuedAt = null
-    this.isOpenedLine = false
-    if (this.text) this.partedBreak = ''
     if (!this.#typing?.leaveText() && this.checkNeedRender()) this.update()
   }
 

@@ -77,7 +77,7 @@ export function convertTypedText(typed: Format) {
   if (!cursor || place.content === content) return
   place.content.pairs.keep(content, start - taken, place.start)
   place.content.setCursor(place.start, place.end, true)
-  if (isFormat(place.content)) place.content.ignoresNextSpace = place.ignoresSpace ?? false
+  if (isFormat(place.content)) place.content.typing.ignoresNextSpace = place.ignoresSpace ?? false
 }
 
 /** Few texts have a line that is worth counting, and this runs at each key. */
@@ -224,7 +224,8 @@ function convertToThematicBreak(place: ITypedCaret, block: Parent, spelled: ISpe
   const { line, start, ...lines } = around(place, spelled)
   const next = rebuild(place, block, { ...lines, state: { name: 'thematic-break', text: line }, shift: start })
   // More dashes may make it the underline of a title.
-  if (isFormat(next.content) && isFormat(place.content)) next.content.continuedAt = place.content.continuedAt
+  if (isFormat(next.content) && isFormat(place.content))
+    next.content.typing.continuedAt = place.content.typing.continuedAt
   return next
 }
 

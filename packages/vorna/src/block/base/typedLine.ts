@@ -81,7 +81,7 @@ interface ITypedLine {
 export function placeTypedLine(content: Format, start: number): ITypedLine | null {
   const typed = content.text.slice(0, start)
   const stays = { content, taken: 0, column: blanksOf(typed) }
-  if (content.continuedAt === null) return stays
+  if (content.typing.continuedAt === null) return stays
   const quotes = typed.startsWith('>') ? quotesAround(content) : 0
   if (quotes === 0) return placeInLists(content, typed, stays)
   if (/^(?:> ?)+$/.test(typed)) return null
@@ -109,7 +109,7 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
     checkboxOf(item)?.update(!typed.startsWith('[ '), 'user')
     return takeMarker(content, typed)
   }
-  const typedColumn = blanks + (content.continuedAt ?? 0)
+  const typedColumn = blanks + (content.typing.continuedAt ?? 0)
   // Below a list that was typed with its blanks, words without any are outside.
   const isOutside = item !== null && paragraph.prev !== null && typedColumn === 0 && typedColumns.has(paragraph.prev)
   if (!isBlock && blanks < 2 && !isOutside) return stays
@@ -134,7 +134,7 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   if (!isItem) loosenAround(place)
   const target = place.firstContentInDescendant() as Format
   target.write(text, caret)
-  if (!isBlock) target.continuedAt = null
+  if (!isBlock) target.typing.continuedAt = null
   return { content: target, taken: stays.taken + blanks, column: typedColumn }
 }
 
@@ -151,7 +151,7 @@ function isMarkerOf(item: Parent, marker: string): boolean {
 
 /** Enter has put the marker there already. */
 function takeMarker(content: Format, typed: string): null {
-  content.continuedAt = null
+  content.typing.continuedAt = null
   content.write(content.text.slice(typed.length), 0)
   // With the same mark typed once more, nothing would be left of the step.
   content.vorna.flush()

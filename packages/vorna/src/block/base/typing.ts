@@ -41,6 +41,15 @@ export class Typing {
   /** The text as a typed marker has left it. */
   #markedText: string | null = null
 
+  /** ">" alone makes a quote; the space that most people type behind it belongs to the marker. */
+  ignoresNextSpace = false
+  /** The column that Tab has brought the caret to in a line that Enter has just made; null in others. */
+  continuedAt: number | null = null
+  /** Shift+Enter has made room for the line between two others of a paragraph. */
+  isOpenedLine = false
+  /** The line break that Enter has put the text in the place of: Backspace brings it back. */
+  partedBreak = ''
+
   constructor(private readonly content: Format) {}
 
   get isMarker(): boolean {
@@ -113,8 +122,8 @@ export class Typing {
     // The page's own history knows nothing of the document's.
     if (inputType === 'historyUndo' || inputType === 'historyRedo') return content.setCursor(caret, caret, true)
 
-    const isMarkerSpace = content.ignoresNextSpace && data === ' ' && caret === 1
-    content.ignoresNextSpace = false
+    const isMarkerSpace = this.ignoresNextSpace && data === ' ' && caret === 1
+    this.ignoresNextSpace = false
     if (isMarkerSpace) return content.setCursor(0, 0, true)
 
     const { text, offset, needRender } = this.#read(event, caret, inputType)
@@ -290,6 +299,10 @@ export class Typing {
   /** The caret has gone to another text. False if nothing went with it. */
   leaveText(): boolean {
     const { content } = this
+    this.ignoresNextSpace = false
+    this.continuedAt = null
+    this.isOpenedLine = false
+    if (content.text) this.partedBreak = ''
     const gone = this.leave()
     if (!gone) return false
     // Whoever comes back from a dialog goes on at the same place.

@@ -81,7 +81,7 @@ export class ParagraphContent extends Format {
     if (event.shiftKey) return this.shiftEnterHandler(event)
     // A line of blanks is an empty one, and so is one with nothing but the mark of every quoted line.
     const isQuoted = this.closestBlock('block-quote') !== null && /^(?:> ?)+$/.test(this.text)
-    const isEmptied = this.continuedAt !== null && this.text !== '' && (isQuoted || !this.text.trim())
+    const isEmptied = this.typing.continuedAt !== null && this.text !== '' && (isQuoted || !this.text.trim())
     if (isEmptied) this.write('', 0)
     // No mark can tell that a text has become another block.
     if (!this.vorna.suggestInitials && this._openBlock(event, paragraph)) return
@@ -192,7 +192,7 @@ export class ParagraphContent extends Format {
     if (paragraph.isFirstChild() && isListItem(container)) {
       liftItem(container)
       this._keepCursor(start)
-      this.continuedAt = null
+      this.typing.continuedAt = null
     } else if (paragraph.isFirstChild() && container.isContainerBlock && !container.is('footnote')) {
       const outside = paragraph.clone()
       replaceOutside(paragraph, outside)
@@ -220,7 +220,7 @@ export class ParagraphContent extends Format {
       previous.setCursor(previous.text.length, previous.text.length, true)
       return
     }
-    previous.text += this.partedBreak
+    previous.text += this.typing.partedBreak
     const offset = joinNext(previous, this)
     removeWithEmptyContainers(paragraph)
     previous.setCursor(offset, offset, true)
@@ -237,7 +237,7 @@ export class ParagraphContent extends Format {
     const { offset } = cursor.start
     const place = { start: offset, end: offset }
     const item = this.parent?.parent
-    const { continuedAt } = this
+    const { continuedAt } = this.typing
     if (event.shiftKey) {
       if (isListItem(item) && unindentItem(item)) this._keepCursor(place)
       return
@@ -247,7 +247,7 @@ export class ParagraphContent extends Format {
     if (jump > 0) this.setCursor(offset + jump, offset + jump, true)
     else if (isListItem(item) && indentItem(item)) {
       this._keepCursor(place)
-      if (continuedAt !== null) this.continuedAt = continuedAt + TAB_COLUMNS
+      if (continuedAt !== null) this.typing.continuedAt = continuedAt + TAB_COLUMNS
     }
     // An indent is not saved, and before bold words it would make code of them.
     else if (this.seenBetween(lineStart, offset).some(({ text }) => /\S/.test(text))) this.insertTab()

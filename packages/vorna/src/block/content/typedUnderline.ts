@@ -3,9 +3,9 @@ import type { Format } from '../base/format'
 import { createBlock, createParagraph } from '../registry'
 
 /** Enter behind a line of dashes or equals signs that was typed below a title, about as long as that: the two are a heading. */
-export function underlineTitle({ parent: line, text: underline, continuedAt, vorna }: Format): boolean {
+export function underlineTitle({ parent: line, text: underline, typing, vorna }: Format): boolean {
   const title = line?.prev
-  if (continuedAt === null || !title?.is('paragraph') || !/^(?:={3,}|-{4,})$/.test(underline)) return false
+  if (typing.continuedAt === null || !title?.is('paragraph') || !/^(?:={3,}|-{4,})$/.test(underline)) return false
   const { text = '' } = title.firstContentInDescendant() ?? {}
   if (text.includes('\n') || Math.abs(text.length - underline.length) > 2) return false
   const level = underline.startsWith('=') ? 1 : 2
