@@ -100,6 +100,8 @@ describe('typed pairs', () => {
     "fn f<'a>(x: &'a str)",
     'see "$HOME" now',
     '*args, **kwargs.',
+    '**__:** dropped',
+    '**a *b _c_* d** e_f',
   ])('typed key by key, %s stands as typed', (text) => expect(type('|', text)).toBe(`${text}|`))
 
   it('pairs markers only in formatted text, outside code and math', () => {

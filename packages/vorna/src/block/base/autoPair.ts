@@ -63,7 +63,9 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const head = input.text.slice(0, caret - 1)
   const given = input.text.slice(caret)
   const idle =
-    passed(typed, given, pairs) || endsOpenInterval(head, given, typed) || namesVariable(head, given, typed, pairs)
+    passed(head, given, typed, pairs) ||
+    endsOpenInterval(head, given, typed) ||
+    namesVariable(head, given, typed, pairs)
   // Markers that were there before were meant.
   const isGiven = pairs.some(({ start }) => start === caret - 2)
   const tail = isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
@@ -131,8 +133,10 @@ const opensNext = (tail: string, marker: string) =>
   (tail.match(/([*_~`$])\1*/g) ?? []).filter(([sign]) => sign === marker).length % 2 === 0
 
 /** How many partners behind the caret nobody needs, since one behind them is typed: the "$" in 'see "$HOME|$"'. */
-function passed(typed: string, tail: string, pairs: readonly ITypedPair[]): number {
-  if (!`)]}"'`.includes(typed)) return 0
+function passed(head: string, tail: string, typed: string, pairs: readonly ITypedPair[]): number {
+  // Behind a word a marker closes, too: the second "**" in "**__:**".
+  const isClosing = `)]}"'`.includes(typed) || (MARKERS.includes(typed) && /[^\s*_~`$]$/.test(head))
+  if (!isClosing) return 0
   const partners = new Set(pairs.map(({ end }) => tail.length - end))
   let count = 0
   while (partners.has(count) && tail.charAt(count) !== typed) count++
