@@ -69,7 +69,11 @@ export function getClipboardData(hub: Clipboard): IClipboardPayload {
   const states = collectCopyState(range)
   const { hasHead, hasTail, isTailWhole } = readRange(range)
   const isWhole = !hasHead && (!hasTail || isTailWhole)
-  const blocks = { states: collectRangeState(range), isOpen: hasHead, ...(isWhole && { items: states }) }
+  const marked = collectRangeState(range)
+  const [note, ...others] = marked
+  // Nobody would refer to a second note.
+  const isWithinNote = hasHead && note?.name === 'footnote' && others.length === 0
+  const blocks = { states: isWithinNote ? note.children : marked, isOpen: hasHead, ...(isWhole && { items: states }) }
   // Whoever marks nothing but the break between two blocks takes that.
   return Object.assign(rendered(hub, markdownOf(states) || '\n'), { blocks })
 }

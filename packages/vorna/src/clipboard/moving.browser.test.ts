@@ -65,6 +65,20 @@ test.each([
   expect(editor.disagreement()).toBeNull()
 })
 
+test('a list is as loose as the items that come into it', async () => {
+  const editor = mount('- a|')
+  await paste(editor, { html: '<ul><li><p>b</p><p>c</p></li><li>d</li></ul><ol><li>e</li></ol>' })
+  expect(editor.disagreement()).toBeNull()
+})
+
+test('words of a note go into the text as words', async () => {
+  const editor = mount('a[^1]\n\n[^1]: b ‸c\n\n    d‸\n\ne', { caret: '‸', footnote: true })
+  const data = copy(editor)
+  editor.vorna.editor.scrollPage?.lastContentInDescendant()?.setCursor(1, 1, true)
+  await paste(editor, data)
+  expect(editor.marked()).toBe('a[^1]\n\n[^1]: b c\n\n    d\n\nec\n\nd‸')
+})
+
 describe('back in its place, it is as it was', () => {
   test.each([
     '- a\n  - b‸c\n  - d\n- e‸f\n  - g\n1. h',

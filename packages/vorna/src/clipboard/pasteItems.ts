@@ -8,6 +8,7 @@ import {
   joinNeighborLists,
   type ListBlock,
   loosenAround,
+  loosenList,
   moveAfter,
   removeRow,
   replaceOutside,
@@ -85,6 +86,7 @@ function fillItem(place: Parent, states: IBlockState[]): Content | null {
   if (others.length === 0 && isListState(first) && first.name === list.blockName) {
     last = insertStatesAfter(place, first.children)
     place.remove()
+    loosenList(list)
   } else {
     const block = createBlock(place.vorna, first)
     replaceOutside(place, block)
