@@ -248,7 +248,7 @@ export class Editor {
     }
     // The caret would put the source of such a block in place of what it shows.
     let opening: TreeNode | null = scrollPage.firstChild
-    while (opening && DRAWN_BLOCKS.has(opening.blockName)) opening = opening.next
+    while (opening?.is('thematic-break') || (opening && DRAWN_BLOCKS.has(opening.blockName))) opening = opening.next
     const first = codeFor((opening?.isParent() ? opening : scrollPage).firstContentInDescendant())
     if (!first) return
     const { wordsOffset: offset } = first

@@ -11,6 +11,8 @@ describe('who comes from outside stands at the first or last letter that is seen
     ['one|\n\n---\n\ntwo', '{ArrowRight}x', 'one\n\n---\n\nx|two'],
     ['one|\n\n```js\ntwo\n```', '{ArrowRight}x', 'one\n\n```js\nx|two\n```'],
     ['---\n\n|two', '{ArrowUp}x', 'x|\n\n---\n\ntwo'],
+    ['***\n\ntwo|', '{Control>}{Home}{/Control}x', 'x|\n\n***\n\ntwo'],
+    ['***\n\ntwo', 'x', '***\n\nx|two'],
     ['## Title|', '{Home}{Backspace}', '|Title'],
   ])
 })

@@ -1,3 +1,5 @@
+import type { Content } from '../block/base/content'
+import { openAbove } from '../block/content/insertParagraph'
 import type { ScrollPage } from '../block/scrollPage'
 import { isOsx } from '../config'
 import { findScrollContainer } from '../utils'
@@ -61,9 +63,8 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
   if (!live || !scrollPage) return false
   // Only now: to look for the last one reads the whole document.
   const edge = event.key === end ? scrollPage.lastContentInDescendant() : scrollPage.firstContentInDescendant()
-  // Whoever writes on at the end writes below a rule, not in it.
-  const isBelow = event.key === end && !event.shiftKey && edge?.is('thematicbreak.content')
-  const block = isBelow ? appendParagraph(edge) : event.shiftKey ? edge : codeFor(edge)
+  const isRule = !event.shiftKey && edge?.is('thematicbreak.content')
+  const block = isRule ? openBeside(edge, event.key === end) : event.shiftKey ? edge : codeFor(edge)
   if (!block) return false
   event.preventDefault()
   const { offset } = placeIn(block, event.key === end)
@@ -90,6 +91,12 @@ export function moveToEdge({ editor, domNode }: Vorna, event: KeyboardEvent): bo
     })
   }
   return true
+}
+
+/** Whoever writes on at either end of the document writes above or below a rule, not in it. */
+function openBeside(rule: Content, isBelow: boolean): Content | null {
+  if (isBelow) return appendParagraph(rule)
+  return openAbove(rule) ? rule.previousContentInContext() : rule
 }
 
 /** The text at a point, or on the nearest line: there may be a picture or a gap. */
