@@ -72,8 +72,7 @@ export function breakOut(paragraph: Parent, item: Parent): Parent {
  * "* * *" makes a list in a list as it is typed, but a break once its line has ended. Gives the item that the line
  * began with, and what stands in it.
  */
-export function findTypedBreak(paragraph: Parent): { item: Parent; text: string } | null {
-  const mark = paragraph.firstContentInDescendant()?.text ?? ''
+export function findTypedBreak(paragraph: Parent, mark: string): { item: Parent; text: string } | null {
   const marks = [mark]
   let found: Parent | null = null
   for (let block = paragraph; block.isOnlyChild(); ) {

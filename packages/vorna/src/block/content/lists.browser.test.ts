@@ -22,6 +22,7 @@ describe('Enter', () => {
     ['- a\n  - b|\n- z', '{Enter}{Enter}{Enter}c', '- a\n  - b\n- c|\n- z'],
     // A break that is written with spaces
     ['|', '* * *{Enter}a', '* * *\n\na|'],
+    ['a\n\n|b', '* * *{Enter}', 'a\n\n* * *\n\n|b'],
     // An empty paragraph among others opens an item with what follows it.
     ['- a|\n\n  c', '{Enter}{Enter}', '- a\n\n- |c'],
   ])

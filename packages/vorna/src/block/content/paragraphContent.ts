@@ -147,11 +147,11 @@ export class ParagraphContent extends Format {
     if (!paragraph.isOnlyChild() && !isAtStart) return super.enterHandler(event)
 
     this.typing.end()
-    const typedBreak = this.vorna.suggestInitials ? null : findTypedBreak(paragraph)
-    if (typedBreak) return this._endBreak(typedBreak.item, typedBreak.text)
     const cursor = this.getCursor()
     if (!cursor) return
     const [before, after] = splitText(this, cursor)
+    const typedBreak = this.vorna.suggestInitials ? null : findTypedBreak(paragraph, before)
+    if (typedBreak) return this._endBreak(typedBreak.item, typedBreak.text, after)
     if (!before) {
       // The words keep their box, and an empty item comes above them.
       item.parent?.insertBefore(createItemLike(item, [{ name: 'paragraph', text: '' }]), item)
@@ -165,9 +165,9 @@ export class ParagraphContent extends Format {
     placeCursorIn(next)
   }
 
-  private _endBreak(item: Parent, text: string) {
+  private _endBreak(item: Parent, text: string, after: string) {
     const line = createBlock(this.vorna, { name: 'thematic-break', text })
-    const next = createParagraph(this.vorna)
+    const next = createParagraph(this.vorna, after)
     replaceOutside(item, line)
     line.parent?.insertAfter(next, line)
     loosenAround(next)
