@@ -1,9 +1,10 @@
 /**
  * What there is to say of each kind of block. A new one begins with its state in `types.ts` and its record here; the
- * compiler then asks for its class (`registerBlocks.ts`) and its Markdown: `state/stateToMarkdown.ts` or, where it holds
- * blocks, what stands before their lines (`state/layout/containers.ts`). Its reader begins with a token in
- * `state/dialect/tokens.ts`. Nobody asks how it looks (`style/blocks.css`), nor what it is in copies and exported pages
- * (`state/renderMarkdown.ts`). This is plain data, since documents are read and written outside of a page too.
+ * compiler then asks for its class (`registerBlocks.ts`) and, unless it holds blocks, for its Markdown
+ * (`state/stateToMarkdown.ts`). Blocks in it are quoted unless `state/layout/containers.ts` says otherwise. It is read in
+ * `state/markdownToState.ts`, from a token of its own (`state/dialect/tokens.ts`) where the lexer has none for it.
+ * Nobody asks how it looks (`style/blocks.css`), nor what it is in copies and exported pages (`state/renderMarkdown.ts`).
+ * This is plain data, since documents are read and written outside of a page too.
  */
 import {
   ArrowRightLeft,

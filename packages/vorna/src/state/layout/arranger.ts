@@ -11,7 +11,7 @@ import { plainText } from '../plainText'
 import { type ItemState, isContainer, isList, isSeparated, isWritable, type ListState } from '../siblings'
 import { trimStart } from '../trim'
 import { around, type Cluster, clustersOf, isLines, isRightAt, type ReadParts, readingIn, readingOf } from './check'
-import { type ILead, type IMark, leadOf, linesAround, withoutTabs } from './containers'
+import { type ILead, type IMark, leadBefore, leadOf, linesAround, withoutTabs } from './containers'
 import type { FormerParts } from './formerParts'
 import { contentOf, insideOf, markIn } from './inside'
 import { editedLines, type ILine, inTabs, isBlankLine, linesOf, textOf, widthOf } from './lines'
@@ -164,11 +164,10 @@ export class Arranger {
     const inside = before && insideOf(before, this.dialect)
     if (before && !inside) return null
     const { parts, head = [], tail = [], lead: own }: IInside = inside ?? { parts: [] }
-    const isNote = state.name === 'footnote'
-    const usual = isNote ? { first: `[^${state.meta.identifier}]: `, rest: '    ' } : { first: '> ', rest: '> ' }
-    const isSameNote =
-      !isNote || (before?.state.name === 'footnote' && before.state.meta.identifier === state.meta.identifier)
-    const marks = lead ?? (isSameNote ? own : undefined) ?? usual
+    const usual = leadBefore(state)
+    // A note can have another name now.
+    const isSame = before && isEqual(leadBefore(before.state), usual)
+    const marks = lead ?? (isSame ? own : undefined) ?? usual
     const column = place.column + widthOf(marks.rest, place.column)
     const read = readingIn(place.read, state, marks)
     const inner: IPlace = { list, depth: place.depth + 1, column, read, isCareful: place.isCareful }

@@ -1,6 +1,7 @@
 /** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
+import type { IBlockState } from '../../types'
 import { BLOCK_LIKE } from '../dialect/sourceText'
-import type { ContainerState, ItemState, ListState } from '../siblings'
+import type { ContainerState, ListState } from '../siblings'
 import { trimEnd } from '../trim'
 import { type ILine, isBlankLine, widthOf } from './lines'
 
@@ -22,33 +23,9 @@ const ITEM = /^([ \t]*)([-+*]|\d{1,9}[.)])(?:([ \t]+)(?=[^ \t])|[ \t]*$)/
 const QUOTE = /^[ \t]*> ?/
 const NOTE = /^[ \t]*\[\^[^\]]+\]:[ \t]*/
 
-/** What holds blocks by itself. */
-export type HolderState = Exclude<ContainerState, ListState | ItemState>
-
-/** What the writer puts before its lines, and what an author has put there. */
-interface IHolder<State> {
-  lead(state: State): ILead
-  ownLead(line: string): ILead
-}
-
-const HOLDERS: { readonly [K in HolderState['name']]: IHolder<Extract<HolderState, { name: K }>> } = {
-  'block-quote': {
-    lead: () => ({ first: '> ', rest: '> ' }),
-    ownLead: (line) => {
-      const [first = '> '] = QUOTE.exec(line) ?? []
-      return { first, rest: first }
-    },
-  },
-  footnote: {
-    lead: ({ meta }) => ({ first: `[^${meta.identifier}]: `, rest: '    ' }),
-    ownLead: (line) => {
-      const [first = ''] = NOTE.exec(line) ?? []
-      return { first: first === line ? `${trimEnd(first)} ` : first, rest: '    ' }
-    },
-  },
-}
-
-export const leadBefore = (state: HolderState): ILead => HOLDERS[state.name].lead(state as never)
+/** What the writer puts before the lines in a container that is no item: a note has its label, all others are quoted. */
+export const leadBefore = (state: IBlockState): ILead =>
+  state.name === 'footnote' ? { first: `[^${state.meta.identifier}]: `, rest: '    ' } : { first: '> ', rest: '> ' }
 
 /** Where a line begins on the page: tabs reach to every fourth column of it. */
 const columnOf = ({ leads = [] }: ILine) => leads.reduceRight((start, { own }) => start + widthOf(own, start), 0)
@@ -66,11 +43,18 @@ export function leadOf({ indent, marker, space }: IMark, start = 0): ILead {
   return { first, rest: ' '.repeat(widthOf(first, start)) }
 }
 
-/** That of a container as it stands there. */
-export function ownLead({ name }: HolderState | ItemState, line: ILine): ILead | null {
-  if (name !== 'list-item' && name !== 'task-list-item') return HOLDERS[name].ownLead(line.text)
-  const mark = markOn(line)
-  return mark && leadOf(mark, columnOf(line))
+/** What the author of a container has put there. */
+export function ownLead({ name }: Exclude<ContainerState, ListState>, line: ILine): ILead | null {
+  if (name === 'list-item' || name === 'task-list-item') {
+    const mark = markOn(line)
+    return mark && leadOf(mark, columnOf(line))
+  }
+  if (name === 'footnote') {
+    const [first = ''] = NOTE.exec(line.text) ?? []
+    return { first: first === line.text ? `${trimEnd(first)} ` : first, rest: '    ' }
+  }
+  const [first = '> '] = QUOTE.exec(line.text) ?? []
+  return { first, rest: first }
 }
 
 /** The indent of a line up to a width. A tab that reaches further is parted. */
