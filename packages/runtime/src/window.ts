@@ -45,7 +45,6 @@ const WISH_LASTS = 1000
 
 export class PageWindow extends EventEmitter implements Win {
   isDestroyed = false
-  isCrashed = false
   readonly #frame: Frame
   readonly #focus: WindowFocus
   readonly #pulse: Pulse
@@ -66,6 +65,7 @@ export class PageWindow extends EventEmitter implements Win {
   /** The page has just asked to be replaced; the question whether it may be left is about that, not about closing. */
   #wish: { isReload: boolean; at: number } | null = null
   #zoom = 1
+  #isCrashed = false
 
   constructor(
     readonly id: number,
@@ -112,7 +112,7 @@ export class PageWindow extends EventEmitter implements Win {
       this.#address = frame.url
       if (isInApp(frame.url)) {
         this.#pageAddress = frame.url
-        this.isCrashed = false
+        this.#isCrashed = false
       }
       this.#wish = null
       this.#leaveDocument()
@@ -130,8 +130,8 @@ export class PageWindow extends EventEmitter implements Win {
     session.on('Inspector.targetCrashed', () => {
       this.#leaveDocument()
       // An empty page of ours in place of the browser's complaint; it can show the application's message.
-      if (!this.isCrashed) this.load(`${startUrl}?crashed`)
-      this.isCrashed = true
+      if (!this.#isCrashed) this.load(`${startUrl}?crashed`)
+      this.#isCrashed = true
       this.emit('crashed')
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -294,7 +294,7 @@ export class PageWindow extends EventEmitter implements Win {
     this.#menus.drawBar()
     this.#questions.askAgain()
     // The keyboard stays with the process that has gone until the window is given the focus again.
-    if (this.isCrashed && this.isFocused) this.session.send('Page.bringToFront').catch(ignoreGone)
+    if (this.#isCrashed && this.isFocused) this.session.send('Page.bringToFront').catch(ignoreGone)
     // Without an act of the user the browser would ignore the handler that holds a close back.
     this.session.send('Runtime.evaluate', { expression: '1', userGesture: true }).catch(ignoreGone)
   }

@@ -82,7 +82,7 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
     this.values = Object.fromEntries(sound)
     if (refused.size > 0) problem = new Error([...refused.values()].join('; '))
     if (problem) {
-      this.damaged = this.keepDamaged()
+      this.damaged = this.keepAs(`${this.path}.damaged`, copyFileSync)
       log.error(`Settings that cannot be read have their defaults again; the file is kept as ${this.damaged}:`, problem)
     }
     if (problem || migrated !== stored) this.write(this.values)
@@ -99,22 +99,14 @@ export class SettingsFile<Values extends object> extends EventEmitter<{ changed:
     } catch (problem) {
       log.error('Settings that cannot be read have their defaults:', problem)
     }
-    const aside = `${this.path}.${Date.now()}.damaged`
-    try {
-      renameSync(this.path, aside)
-      return aside
-    } catch (error) {
-      log.error('Settings cannot be stored in this run:', error)
-      this.isBlocked = true
-      return this.path
-    }
+    return this.keepAs(`${this.path}.${Date.now()}.damaged`, renameSync)
   }
 
-  private keepDamaged(): string {
-    const copy = `${this.path}.damaged`
+  /** Answers where the file lies then. */
+  private keepAs(other: string, put: (from: string, to: string) => void): string {
     try {
-      copyFileSync(this.path, copy)
-      return copy
+      put(this.path, other)
+      return other
     } catch (error) {
       log.error('Settings cannot be stored in this run:', error)
       this.isBlocked = true
