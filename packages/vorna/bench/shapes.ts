@@ -46,6 +46,8 @@ export const SHAPES: Readonly<Record<string, (size: number) => string>> = {
   'line breaks in HTML': repeat('a<br>'),
   'half emphasis': repeat('*a**b'),
   'marks that nothing ends': repeat('~~a {++b '),
+  'emphasis that other marks end': repeat('*a_ '),
+  'letters and dots': repeat('a.b.'),
   'strong words': repeat('**a** '),
   'code spans': repeat('`a` '),
   links: repeat('[a](b) '),

@@ -2,6 +2,7 @@
  * Texts as long as a chapter, such as a log without empty lines: what is near the window is drawn, and all the rest of
  * them stands there as it is written. To draw thousands of formats would take seconds, and nobody sees them.
  */
+import { clamp } from 'es-toolkit'
 import type { Content, IRenderCursor } from '../block/base/content'
 import { morph } from '../inlineRenderer/morph'
 import type { Renderer } from '../inlineRenderer/renderer'
@@ -20,6 +21,8 @@ export const LONG = {
 }
 /** Of what fills the window: so much must be drawn beyond either end, and so much is when it has to be. */
 const MARGIN = { least: 0.07, most: 0.15 }
+/** Prose has few elements in a window, and more windows of it are drawn: each time the browser lays out the whole text. */
+const PROSE = { elements: 200, most: 2 }
 /** What is drawn is mostly shorter than its source, and lets more in: at most so many times as much in a round. */
 const GROWTH = 4
 const MOST_ROUNDS = 5
@@ -118,13 +121,15 @@ export class LongTexts {
 
       steady ??= reading?.inSight() ?? null
       const topOf = (offset: number) => topOfLetter({ text: element, offset }) ?? 0
-      const windows = (topOf(end) - topOf(start)) / (window.bottom - window.top)
-      const filling = (end - start) / Math.max(windows, 1 / GROWTH)
+      const windows = Math.max((topOf(end) - topOf(start)) / (window.bottom - window.top), 1 / GROWTH)
+      const filling = (end - start) / windows
       // What stays in its place, and how far down the window.
       const line = steady?.node === block ? steady : { offset: seen.start, top: window.top }
       const first = line.offset - ((line.top - window.top) / (window.bottom - window.top)) * filling
       const filled = { start: Math.min(seen.start, first), end: Math.max(seen.end, first + filling) }
-      const drawn = widened(filled, MARGIN.most * filling, text)
+      const elements = element.querySelectorAll(':not(.vn-text-part)').length / windows
+      const margin = clamp(PROSE.elements / elements, MARGIN.most, PROSE.most)
+      const drawn = widened(filled, margin * filling, text)
       this.#parts.set(block, { before: drawn.start, behind: text.length - drawn.end, filling })
       block.refresh()
       reading?.restore(steady)
