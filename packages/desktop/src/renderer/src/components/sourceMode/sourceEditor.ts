@@ -148,11 +148,14 @@ export function lineInSight(view: EditorView, container: HTMLElement, given?: IL
   return { ...placeOf(doc, first), top: Math.max(topOf(first), top - SEEN) }
 }
 
+/** Milliseconds: a busy machine needs them for a long document, and what is coloured later moves the lines. */
+const PARSING_TIME = 400
+
 /** Lines wrap by their colours and fonts, and the editor guesses how high those are that it has not drawn yet. */
 export function showLine(view: EditorView, line: ILineInSight, container: HTMLElement): void {
   const { doc } = view.state
   const position = positionOf(doc, line)
-  forceParsing(view, doc.lineAt(position).to)
+  forceParsing(view, doc.lineAt(position).to, PARSING_TIME)
   const yMargin = line.top - container.getBoundingClientRect().top
   for (let pass = 0; pass < 2; pass++) {
     view.dispatch({ effects: EditorView.scrollIntoView(position, { y: 'start', yMargin }) })
