@@ -63,8 +63,9 @@ export function aimDeletion(content: Format, event: KeyboardEvent): boolean {
     return true
   }
   const whole = isSuggesting ? range : withEmptiedMark(tokens, range)
-  // Among letters the page deletes, and the text follows.
-  if (letter && whole === range && isAmongLetters(tokens, letter, offset)) return false
+  // Among letters the page deletes, and the text follows. Emphasis that goes on is only read again without this one.
+  const isPlain = letter !== null && !letter.isThing && content.typing.isGoingOn
+  if (letter && whole === range && (isPlain || isAmongLetters(tokens, letter, offset))) return false
   event.preventDefault()
   deleteRange(content, isSuggesting ? whole : content.pairs.withPartner(whole), isForward)
   return true

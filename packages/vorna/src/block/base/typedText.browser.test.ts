@@ -91,6 +91,8 @@ test.each([
   ['a **foo b|** c', '{Backspace}{Backspace}d', 'a **food|** c'],
   ['a **|foo bar** b', '{Delete}{Delete}{Delete}{End}', 'a  **bar** b|'],
   ['a **|foo bar** b', '{Delete}{Delete}{Delete}{Delete}{Delete}', 'a **|ar** b'],
+  ['a **|b [c](d)** e', '{Delete}{Delete}x', 'a **x|[c](d)** e'],
+  ['a ~~|b *c*~~ d', '{Delete}{Delete}x', 'a ~~x|*c*~~ d'],
   ['a **f|** b', '{Backspace}{End}', 'a  b|'],
   ['a **f|** b', '{Backspace}c', 'a **c|** b'],
   ['a _foo-|_ b', ' {Control>}{Backspace}{/Control}', 'a _foo|_ b'],
@@ -123,6 +125,7 @@ test.each([
   ['|', '![[b](c.png) d', '![b](c.png) d|'],
   // What would be read with the syntax beside it stands for itself.
   ['a|', ' ~~b~~~ c', 'a ~~b~~\\~ c|'],
+  ['|', '**$5** and **$6** b', '**$5** and **$6** b|'],
   ['a $b$|', '$c$', 'a $b$ $c$|'],
   ['a |$c$', '$b$', 'a $b$| $c$'],
   // What Enter has parted is whole again, with its blanks.

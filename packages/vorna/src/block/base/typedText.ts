@@ -122,7 +122,7 @@ const SYNTAX = /[*_~`$[\]{}<>\\]/
 export function typedAtEdge(input: ITyped, read: IReadText['read'], isBegun: boolean): ITypedAtEdge | null {
   const { text, range, typed } = input
   const lost = SYNTAX.test(typed) ? undefined : lostEmphasis(input, read, isBegun)
-  if (!lost || endsThing(withTyped(input), read)) return null
+  if (!lost || endsThing(withTyped(input), read) || endsFormula(input, read)) return null
   const { text: next, inner } = changeText({ text, read }, range, piecesOf({ text: typed, read }), { isWritten: true })
   return { ...input, written: { text: next, offset: inner.end }, type: lost.type }
 }
@@ -130,6 +130,15 @@ export function typedAtEdge(input: ITyped, read: IReadText['read'], isBegun: boo
 /** Whether a link, an emoji or the like is complete with what was typed. */
 const endsThing = ({ text, offset }: ICaretInText, read: IReadText['read']) =>
   tokensAround(read(text), offset).some(({ type, range }) => type !== 'text' && range.end === offset)
+
+/** Behind the "$" of a second price all that lies between the two was read as a formula, and is now read as itself. */
+function endsFormula({ text, range, typed }: ITyped, read: IReadText['read']): boolean {
+  const hasFormula = (text: string) =>
+    tokensAround(read(text), range.start).some(
+      (token) => token.type === 'inline_math' && token.range.end === range.start,
+    )
+  return hasFormula(text) && !hasFormula(spliced(text, range, typed).text)
+}
 
 /** What was made of a text, and what holds at the edge of emphasis for the next letter. */
 export interface IPressed extends ICaretInText {

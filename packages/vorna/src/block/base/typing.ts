@@ -191,8 +191,14 @@ export class Typing {
     return cursor?.isCollapsed ? { text: this.content.text, offset: cursor.end.offset } : null
   }
 
+  /** Whether the text stands as it does only for the key that is being pressed. */
+  get isGoingOn(): boolean {
+    return this.#goneOn !== null
+  }
+
   /** Bold words go on behind the blank that has ended them, or lose it again. */
   goOn(key = '', next?: string): boolean {
+    this.#goneOn = null
     const goneOn = this.atEdge && this.#goOnAt(this.#caret, next)
     if (!goneOn) return false
     const { text, offset } = withTyped(goneOn)
