@@ -273,6 +273,14 @@ test('a list that is cut in two keeps its columns in both parts', () => {
   expect(given('  *  a\n  *  b\n  *  c\n').after(states(edited)).text).toBe(edited)
 })
 
+test('a list is made loose and close again in its own columns', () => {
+  const [close, loose] = ['*   a\n*   b\n    * c\n*   d\n', '*   a\n\n*   b\n    * c\n\n*   d\n']
+  const [list] = states(close) as IBulletListState[]
+  const spaced: IBlockState = { ...list!, meta: { ...list!.meta, loose: true } }
+  expect(given(close).after([spaced]).text).toBe(loose)
+  expect(given(loose).after([list!]).text).toBe(close)
+})
+
 test('a paragraph that is cut in two keeps the empty lines below it', () => {
   expect(given('one two\n\n\nb\n').after(states('one\n\nxtwo\n\nb\n')).text).toBe('one\n\nxtwo\n\n\nb\n')
 })

@@ -1,9 +1,8 @@
 /** How items, quotes and notes mark their lines, and what these are for the blocks in them. */
 import type { IBlockState } from '../../types'
-import { BLOCK_LIKE } from '../dialect/sourceText'
 import type { ContainerState, ListState } from '../siblings'
 import { trimEnd } from '../trim'
-import { type ILine, isBlankLine, widthOf } from './lines'
+import { type ILine, widthOf } from './lines'
 
 /** How an item begins. */
 export interface IMark {
@@ -85,19 +84,13 @@ export function withoutTabs(line: ILine): string {
 /** The lines of a container without what marks them as its own. */
 export function linesInside(lines: readonly ILine[], lead: ILead): ILine[] {
   return lines.map((line, index) => {
-    let [own, text, isLazy] = ['', '', false]
+    let [own, text] = ['', '']
     if (index === 0) [own, text] = [lead.first.slice(0, line.text.length), line.text.slice(lead.first.length)]
     else if (lead.rest.includes('>')) {
       own = QUOTE.exec(line.text)?.[0] ?? ''
       text = line.text.slice(own.length)
-      isLazy = !own
-    } else {
-      ;[own, text] = cut(line, lead.rest.length)
-      isLazy = widthOf(own, columnOf(line)) < lead.rest.length
-    }
-    // Whatever it looks like, it goes on with the text above.
-    if (isLazy && BLOCK_LIKE.test(text)) text = `    ${text}`
-    const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text, isLazy }
+    } else [own, text] = cut(line, lead.rest.length)
+    const from = { own, usual: index === 0 ? lead.first : lead.rest, text, whole: line.text }
     return { text, leads: [from, ...(line.leads ?? [])] }
   })
 }
@@ -112,9 +105,7 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const usual = index === 0 ? first : rest
     const [from, ...others] = leads ?? []
     // An empty line does not tell how others begin.
-    const isBelowText = index > 0 && !isBlankLine(inner[index - 1]!)
-    const isThere =
-      from && isSameLead(from.usual, usual) && (from.text !== '' || text === '') && (!from.isLazy || isBelowText)
+    const isThere = from && isSameLead(from.usual, usual) && (from.text !== '' || text === '')
     if (isThere && from.text === text) return { text: from.whole, leads: others }
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it, and so does a part of a tab.

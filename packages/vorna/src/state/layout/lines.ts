@@ -9,8 +9,6 @@ interface ILineLead {
   readonly usual: string
   readonly text: string
   readonly whole: string
-  /** It has less than it would need, and only goes on with the text above. */
-  readonly isLazy: boolean
 }
 
 export interface ILine {
@@ -60,14 +58,9 @@ export function editedLines(own: readonly ILine[], before: string, after: string
 
 const spacesAt = (text: string) => text.search(/[^ ]|$/)
 
-/** That a text begins no block is said by the file alone, and as long as it looks like one. */
-const unescaped = (text: string) => text.replace(/^( *\d*)\\/, '$1')
-
 function edited(own: string, before: string, after: string): string {
-  if (own === before || unescaped(own) === before) return after
+  if (own === before) return after
   const { start, end, growth } = changeBetween(before, after)
-  // Another text, which has nothing of this one.
-  if (!/[^ \t\n]/.test(before.slice(0, start) + before.slice(end))) return after
   const place = placesIn(before, own)
   return own.slice(0, place(start)) + after.slice(start, end + growth) + own.slice(place(end))
 }
