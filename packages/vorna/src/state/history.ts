@@ -1,18 +1,16 @@
 import { isEqual, partition } from 'es-toolkit'
-import { type } from 'ot-json1'
 import { PARSE_AFFECTING_OPTIONS } from '../config'
 import type { IHistoryEntry, IHistorySnapshot } from '../state/historyEntry'
 import type { IBlockState, IHistorySelection, IJsonChange, IStateOperation } from '../types'
 import { namespace } from '../utils/logger'
 import type { Vorna } from '../vorna'
-import { changeOperation } from './changeOperation'
 import { replaceTexts, rewriteSteps, type TextReplacements } from './historyTexts'
 import { JSONState } from './jsonState'
 import type { AuthorsText, KeptText } from './layout/authorsText'
 import { applyOperation, isEmptyOperation } from './operations'
 import { type Rewrite, rewriteBlock } from './rewriteBlock'
+import { moveBehind, moveStepsBehind } from './stepsBehind'
 import { readSteps, writeSteps } from './textSteps'
-import { broughtBy, withTheirWords } from './theirWords'
 
 const debug = namespace('history:')
 
@@ -295,8 +293,8 @@ export class History {
 
   #pass(change: IStateOperation, state: readonly IBlockState[]) {
     const { undo, redo } = this._stack
-    this._stack = { undo: transformStack(undo, change, state), redo: transformStack(redo, change, state) }
-    this.#undone = transformStack(this.#undone, change, null)
+    this._stack = { undo: moveStepsBehind(undo, change, state), redo: moveStepsBehind(redo, change, state) }
+    this.#undone = moveStepsBehind(this.#undone, change, null)
     this._selectionStack = this._selectionStack.map((selection) => moveBehind(selection, change))
     this.cutoff()
   }
@@ -431,43 +429,4 @@ export function withoutBlocks(selection: IHistorySelection | null | undefined): 
     direction,
     type,
   }
-}
-
-/** Moves the steps, newest first, behind a change that is not to be undone. They end where one would take it back. */
-function transformStack(
-  stack: readonly IHistoryEntry[],
-  change: IStateOperation,
-  state: readonly IBlockState[] | null,
-): IHistoryEntry[] {
-  let running = change
-  const moved: IHistoryEntry[] = []
-  for (const [index, entry] of [...stack.entries()].reverse()) {
-    let operation = JSONState.transform(entry.operation, running, 'left')
-    const wayBack = moveBehind(entry.wayBack, running)
-    let next = JSONState.transform(running, entry.operation, 'right')
-    if (broughtBy(next) < broughtBy(running)) {
-      const before =
-        state && stack.slice(index + 1).reduceRight((all, newer) => applyOperation(all, newer.operation), state)
-      const own = before && applyOperation(before, entry.operation)
-      const theirs = before && applyOperation(before, running)
-      const both = before && own && theirs && withTheirWords(before, own, theirs)
-      if (!both) break
-      operation = changeOperation(theirs, both)
-      next = changeOperation(own, both)
-    }
-    running = next
-    if (!isEmptyOperation(operation) || entry.text)
-      moved.unshift({ ...entry, operation, selection: moveBehind(entry.selection, running), wayBack })
-  }
-  return moved
-}
-
-/** Null where its text has gone. */
-function moveBehind(selection: IHistorySelection | null = null, change: IStateOperation): IHistorySelection | null {
-  if (!selection || isEmptyOperation(change)) return selection
-  const [anchor, focus] = [selection.anchor, selection.focus].map(({ path, offset }) => {
-    const place = type.transformPosition([...path, offset], change)
-    return place && { path: place.slice(0, -1), offset: Number(place.at(-1)) }
-  })
-  return anchor && focus ? { ...selection, anchor, focus } : null
 }
