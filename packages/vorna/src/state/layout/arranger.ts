@@ -90,21 +90,22 @@ export class Arranger {
   #own(state: IBlockState, before: IPart | undefined, place: IPlace): IPart {
     const known = place.depth === 0 ? this.former?.find(state, before) : undefined
     if (known) return known
-    const gone = this.#find((other) => keyOf(other) === keyOf(state) && isEqual(other, state))
+    const gone = this.#find(state)
     const { lines, inside } = gone ??
       this.#lines(state, before, place) ?? { lines: writtenLines(state, this.dialect), inside: undefined }
     const isTabbed = before && 'children' in state && place.depth === 0
-    const shown = isTabbed ? inTabs(lines, before.lines, place.isCareful) : lines
+    const shown = isTabbed ? inTabs(lines, before.lines) : lines
     return { ...before, state, former: before?.state, inside, lines: shown }
   }
 
   /** What stood somewhere in the blocks that have changed, and may have moved. */
-  #find(isIt: (state: IBlockState) => boolean): IPart | undefined {
+  #find(state: IBlockState): IPart | undefined {
     if (!this.#gone) {
       this.#gone = []
       this.#collect(this.#old, this.#next)
     }
-    return this.#gone.find(({ state }) => isIt(state))
+    const key = keyOf(state)
+    return this.#gone.find((part) => keyOf(part.state) === key && isEqual(part.state, state))
   }
 
   #collect(old: readonly IPart[], next: readonly IBlockState[]): void {
@@ -200,14 +201,14 @@ export class Arranger {
     const parts = state.children.map((item, index): IPart => {
       above = pairs[index - 1]?.place ?? above
       const known = pairs[index]
-      const source = known ? items[known.place] : this.#find((other) => isEqual(other, item))
+      const source = known ? items[known.place] : this.#find(item)
       const before = old && known ? markerFor(old, known.place) : ''
       const marker = markerFor(state, index)
       if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
       const own = markIn(source)
       const usual = markIn(items[above] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
       const wasAt = source?.lines[0]?.leads?.length ?? 0
-      const spaces = [usual?.space, own?.space, place.list?.mark.space]
+      const spaces = [usual?.space, place.list?.mark.space]
       if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
       const mark: IMark = {
         indent: (known || wasAt === place.depth ? own?.indent : undefined) ?? usual?.indent ?? '',

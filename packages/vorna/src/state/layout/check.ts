@@ -87,7 +87,7 @@ export const readingIn =
     const isTask = container.name === 'task-list-item'
     const [first] = 'children' in container ? contentOf(container) : []
     // The box of a task is put before its text each time.
-    const isFirst = isTask ? isEqual(first, parts[0]?.state) : first === parts[0]?.state
+    const isFirst = isEqual(first, parts[0]?.state)
     const above = isFirst ? [] : [{ text: 'a' }, ...BLANK]
     const lines = linesAround([...above, ...linesIn(parts)], lead)
     const [state, ...others] = place([{ state: container, lines }])

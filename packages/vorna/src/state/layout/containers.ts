@@ -104,9 +104,9 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const { text, leads } = line
     const usual = index === 0 ? first : rest
     const [from, ...others] = leads ?? []
+    if (from?.text === text && isSameLead(from.usual, usual)) return { text: from.whole, leads: others }
     // An empty line does not tell how others begin.
-    const isThere = from && isSameLead(from.usual, usual) && (from.text !== '' || text === '')
-    if (isThere && from.text === text) return { text: from.whole, leads: others }
+    const isThere = from?.usual === usual && from.text !== ''
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it, and so does a part of a tab.
     const isApart = isThere && from.text.startsWith('\t')

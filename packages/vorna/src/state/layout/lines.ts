@@ -27,14 +27,14 @@ export const widthOf = (space: string, start = 0): number => {
   return column - start
 }
 
-/** New lines among those of an author who indents with tabs; `isCareful` leaves it at those that have some already. */
-export function inTabs(lines: readonly ILine[], own: readonly ILine[], isCareful: boolean): readonly ILine[] {
+/** New lines among those of an author who indents with tabs. */
+export function inTabs(lines: readonly ILine[], own: readonly ILine[]): readonly ILine[] {
   if (!own.some(({ text }) => text.startsWith('\t'))) return lines
   const known = new Set(own.map(({ text }) => text))
   return lines.map((line) => {
     const [space = ''] = known.has(line.text) ? [] : (/^ {4,}/.exec(line.text) ?? [])
     const text = '\t'.repeat(space.length >> 2) + line.text.slice(space.length & ~3)
-    return space && (!isCareful || known.has(text)) ? { text } : line
+    return space ? { text } : line
   })
 }
 

@@ -65,15 +65,17 @@ export function pair(old: readonly IBlockState[], next: readonly IBlockState[]):
 
 /** Where there are enough for all that are `left`, the best one is good enough. */
 function mostLike(old: readonly IBlockState[], state: IBlockState, places: readonly number[], left: number) {
-  const textOf = (state: IBlockState) => `${state.name}\n${wordsIn(state)}`
-  const text = textOf(state)
+  const text = wordsIn(state)
   let best: number | undefined
   let most = 0
   for (const place of places) {
-    const other = textOf(old[place]!)
-    const { start, end } = changeBetween(text, other)
-    const share = (start + text.length - end) / Math.min(text.length, other.length)
-    if (share > most) [best, most] = [place, share]
+    const other = old[place]!
+    const words = wordsIn(other)
+    const { start, end } = changeBetween(text, words)
+    // Where several have become one, it is the one that it begins with.
+    const share = (2 * start + text.length - end) / Math.max(1, Math.min(text.length, words.length))
+    const likeness = share + Number(other.name === state.name) / 2
+    if (likeness > most) [best, most] = [place, likeness]
   }
   return most > 0.5 || left <= places.length ? best : undefined
 }
