@@ -314,6 +314,14 @@ test('equal headings that are changed and changed back stay as near to the text 
   expect(edited.after(states(markdown)).text).toBe(markdown)
 })
 
+test('one of several equal headings is changed, and the others stay as near to the text above', () => {
+  const markdown = '# a\n## b\nc\n\n## b\nd\n\n# e\n## b\nf\n\n## b\n'
+  for (const { index } of markdown.matchAll(/b$/gm)) {
+    const edited = `${markdown.slice(0, index)}x${markdown.slice(index)}`
+    expect(given(markdown).after(states(edited)).text).toBe(edited)
+  }
+})
+
 test('a row that is moved keeps its widths', () => {
   const rows = ['| Name | b |', '|---|--:|', '| c | dd |', '| e | f |']
   for (const order of [

@@ -21,7 +21,8 @@ const wordsIn = (state: IBlockState): string => ('text' in state ? state.text : 
 
 /** For each block what it was before; undefined for a new one. */
 export function pair(old: readonly IBlockState[], next: readonly IBlockState[]): Array<IPair | undefined> {
-  const { start: head, end: tail } = sameEnds(old, next)
+  // Behind an undo they are equal, but not the same objects.
+  const { start: head, end: tail } = sameEnds(old, next, isEqual)
   const end = next.length - tail
   const moved = old.length - next.length
   const pairs = next.map((_, index): IPair | undefined =>
