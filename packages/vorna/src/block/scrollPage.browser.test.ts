@@ -205,7 +205,7 @@ it('numbers headings and equations across far groups', async () => {
   const page = pageOf(editor)
   await surroundings()
   // The end of a long document is read and drawn after its start.
-  const lastGroup = () => page.domNode.lastElementChild as Element
+  const lastGroup = () => page.domNode.lastElementChild?.lastElementChild as Element
   await expect.poll(() => editor.vorna.editor.jsonState.isRead).toBe(true)
   await expect.poll(() => getComputedStyle(lastGroup()).counterReset).not.toBe('none')
   const last = lastGroup()

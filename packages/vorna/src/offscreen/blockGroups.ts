@@ -24,6 +24,7 @@ interface IGroup {
 
 const MAX_BLOCKS = 12
 const MAX_CHARACTERS = 6000
+const MAX_GROUPS = 40
 /** So many that are added at once are drawn at once. */
 const MAX_ADDED = 100
 /** How far beyond the window groups are shown, and from where on they are emptied, in window heights. */
@@ -128,7 +129,9 @@ export class BlockGroups {
     if (block.isDrawn) block.domNode.remove()
     this.#grow(group, block, -1)
     if (group.blocks.length > 0) return
+    const shelf = group.element.parentElement
     group.element.remove()
+    if (shelf?.childElementCount === 0) shelf.remove()
     this.#groups.splice(this.#groups.indexOf(group), 1)
     this.#resized.delete(group)
   }
@@ -190,8 +193,7 @@ export class BlockGroups {
     // A click between two blocks hits the group and means the root.
     element[BLOCK_DOM_PROPERTY] = this.page
     const group: IGroup = { element, blocks: [], start: 0, characters: 0, height: 0, numbering: null, isShown: false }
-    if (after) after.element.after(element)
-    else this.page.domNode.prepend(element)
+    this.#shelve(element, after)
     this.#groups.splice(after ? this.#groups.lastIndexOf(after) + 1 : 0, 0, group)
     for (const block of blocks) {
       group.blocks.push(block)
@@ -199,6 +201,25 @@ export class BlockGroups {
       this.#grow(group, block, 1)
     }
     return group
+  }
+
+  /**
+   * At each key the browser's layout looks at all siblings of what changed, so a book's thousands of groups
+   * stand on shelves: in 5 MB that is a fifth of the work. The class is for the browser, which removes a bare `div` as superfluous when it deletes text.
+   */
+  #shelve(element: HTMLElement, after: IGroup | null) {
+    const shelf = after ? after.element.parentElement : this.page.domNode.firstElementChild
+    const isOpen = !after || after.element.nextElementSibling || (shelf?.childElementCount ?? 0) < MAX_GROUPS
+    if (shelf && isOpen) {
+      if (after) after.element.after(element)
+      else shelf.prepend(element)
+      return
+    }
+    const added = createDomNode('div', { classList: ['vn-shelf'] })
+    added[BLOCK_DOM_PROPERTY] = this.page
+    added.append(element)
+    if (shelf) shelf.after(added)
+    else this.page.domNode.append(added)
   }
 
   /** Moves the blocks at one end of a group to a group of their own. */

@@ -105,7 +105,7 @@ function differentElement({ editor }: Vorna): string | null {
 export function misplacedBlock({ editor }: Vorna): string | null {
   const page = editor.scrollPage
   if (!page) return null
-  const groups = [...page.domNode.children]
+  const groups = [...page.domNode.children].flatMap((shelf) => [...shelf.children])
   const elements = groups.flatMap((group) => [...group.children])
   const blocks = [...page.children].filter((block) => block.isDrawn)
   const at = [...elements, null].findIndex((element, index) => element !== (blocks[index]?.domNode ?? null))
