@@ -510,6 +510,12 @@ test.each(['# B\n[b]: /b\n', '```js\nnew\n```\n\n[b]: /b\n'])(
   },
 )
 
+test('a new item has room for words behind its marker', () => {
+  const [list] = structuredClone(states('-   a\n-   b\n')) as IBulletListState[]
+  Object.assign(list!.children[1]!.children[0]!, { text: '' })
+  expect(given('-   a\n').after([list!]).text).toBe('-   a\n-   \n')
+})
+
 test('words typed into an empty item leave no empty line below it', () => {
   const text = given('a\n\n- b\n').after(states('a\n\n- b\n- \n'))
   expect(text.after(states('a\n\n- b\n- c\n')).text).toBe('a\n\n- b\n- c\n')

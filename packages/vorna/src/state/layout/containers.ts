@@ -112,6 +112,8 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const isApart = isThere && from.text.startsWith('\t')
     const space = lead.endsWith('>') && /^[ \t]/.test(text) && !isApart ? ' ' : ''
     const moved = isThere ? text : withoutTabs(line)
-    return { text: text ? lead + space + moved : lead.trimEnd(), leads: others }
+    // Whoever goes on in plain text writes behind the marker of a new item.
+    const empty = index === 0 && !leads && !rest.includes('>') ? lead : lead.trimEnd()
+    return { text: text ? lead + space + moved : empty, leads: others }
   })
 }
