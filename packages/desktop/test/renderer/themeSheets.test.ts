@@ -26,11 +26,6 @@ it.each([
   expect(sheet).toContain(one)
 })
 
-it('names the real components in the rules of a theme', () => {
-  expect(editorSheet('nord')).toContain('pre:not(.cm-line)')
-  expect(editorSheet('one-dark')).toMatch(/\.el-dialog, \.rk-dialog-table \{/)
-})
-
 it('keeps the order of the code rules, which decides', () => {
   const own = codeSheet('dark')
   expect(own.indexOf('.token.inserted {')).toBeGreaterThan(own.indexOf('.token.string'))

@@ -3,10 +3,8 @@ import '../../src/renderer/src/styles/index.css'
 import { beforeEach, expect, it } from 'vitest'
 import { THEMES } from '../../src/common/theme'
 import { DEFAULT_CODE_FONT_FAMILY } from '../../src/renderer/src/config'
-import classic from '../../src/renderer/src/themes/data/classic.json'
-import darkPalettes from '../../src/renderer/src/themes/data/dark-palettes.json'
 import house from '../../src/renderer/src/themes/data/house.json'
-import lightPalettes from '../../src/renderer/src/themes/data/light-palettes.json'
+import palettes from '../../src/renderer/src/themes/data/palettes.json'
 import {
   addCommonStyle,
   addCustomStyle,
@@ -42,12 +40,9 @@ function findOthers(values: Readonly<Record<string, string>>): string[] {
 }
 
 it('wears every theme with the values of its tables, and nothing of the one before', async () => {
-  const classics = Object.entries(classic).map(([id, { properties }]) => [id, properties])
   const tables: Record<string, Readonly<Record<string, string>>> = {
     ...house,
-    ...darkPalettes,
-    ...lightPalettes,
-    ...Object.fromEntries(classics),
+    ...palettes,
     light: Object.fromEntries(Object.keys(house['folivane-day']).map((name) => [name, variable(name) || 'inherit'])),
   }
   for (const { id } of [...THEMES, ...THEMES.toReversed()]) {
