@@ -100,6 +100,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '- a{Enter}  - b{Enter}{Enter}c d', '- a\n\n  - b\n\nc d|'],
     ['|', '- a{Enter}  - b{Enter}{Enter}  c d', '- a\n\n  - b\n\n  c d|'],
     ['- a\n  - b|', '{Enter}{Enter}c d', '- a\n\n  - b\n\n  c d|'],
+    ['- a\n\n   b|', '{Enter}c', '- a\n\n   b\n\n  c|'],
     // A heading or a break parts a text, wherever Enter has begun its line.
     ['|', '- a{Enter}  - b{Enter}{Enter}## c{Enter}d', '- a\n\n  - b\n\n## c\n\nd|'],
     ['- a\n  - b|', '{Enter}# c', '- a\n  - b\n\n# c|'],

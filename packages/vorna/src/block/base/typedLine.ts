@@ -111,7 +111,8 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   }
   const typedColumn = blanks + (content.typing.continuedAt ?? 0)
   // Below a list that was typed with its blanks, words without any are outside.
-  const isOutside = item !== null && paragraph.prev !== null && typedColumn === 0 && typedColumns.has(paragraph.prev)
+  const isBelowTyped = isList(paragraph.prev) && typedColumns.has(paragraph.prev)
+  const isOutside = item !== null && typedColumn === 0 && isBelowTyped
   if (!isBlock && blanks < 2 && !isOutside) return stays
 
   const text = content.text.slice(blanks)
