@@ -126,6 +126,7 @@ test.each([
   // What would be read with the syntax beside it stands for itself.
   ['a|', ' ~~b~~~ c', 'a ~~b~~\\~ c|'],
   ['|', '**$5** and **$6** b', '**$5** and **$6** b|'],
+  ['a|', ' ~~~b~~~ c', 'a ~~~b~~~ c|'],
   ['a $b$|', '$c$', 'a $b$ $c$|'],
   ['a |$c$', '$b$', 'a $b$| $c$'],
   // What Enter has parted is whole again, with its blanks.

@@ -50,11 +50,11 @@ function endsNote({ text, read }: IReadText, { start }: IRange, typed: string): 
   )
 }
 
-/** "!" would make a picture of the link behind it, and "~" a longer marker of the one before it. */
+/** "!" would make a picture of the link behind it, and "~" a marker of the one before it that is longer than its partner. */
 function isTakenIn({ text, read }: IReadText, range: IRange, typed: string): boolean {
   if (typed === '~')
     return tokensAround(read(text), range.start).some(
-      (token) => token.type === 'del' && token.marker === '~~' && token.range.end === range.start,
+      ({ type, range: { start, end } }) => type === 'del' && end === range.start && /^~~[^~]/.test(text.slice(start)),
     )
   if (typed !== '!') return false
   const next = spliced(text, range, typed)
