@@ -20,6 +20,8 @@ export interface ISpelled extends IRange {
   match: IRange
 }
 
+export const NOTE_LABEL_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
+
 const { fragments, flags } = typingConversions
 const patternOf = (sources: readonly string[]) => new RegExp(sources.join('|'), `${flags}dg`)
 const ALL = patternOf(fragments.map(({ source }) => source))

@@ -9,10 +9,8 @@ import type { Format } from './format'
 import { isFormat } from './formatText'
 import { blocksAfter, firstNumber, joinNeighborLists, loosenAround, losesNumber, replaceOutside } from './lists'
 import type { Parent } from './parent'
-import { type ISpelled, spelledIn } from './spelling'
+import { type ISpelled, NOTE_LABEL_REG, spelledIn } from './spelling'
 import { copyColumn, placeTypedLine, rememberColumn } from './typedLine'
-
-const NOTE_REG = /^ {0,3}\[\^([^^[\]\s]+)\]:/
 
 /**
  * What looks like a marker inside a paragraph, but is text there: the number in "in\n1986. Then", one with nothing
@@ -309,7 +307,7 @@ function convertToBlockQuote(place: ITypedCaret, block: Parent, spelled: ISpelle
 function convertToNote(place: ITypedCaret, block: Parent): ITypedCaret | null {
   const { content } = place
   const note = block.parent
-  const [label = '', identifier] = NOTE_REG.exec(content.text) ?? []
+  const [label = '', identifier] = NOTE_LABEL_REG.exec(content.text) ?? []
   if (identifier && note?.isScrollPage && block.is('paragraph') && content.vorna.options.footnote) {
     const children = [paragraph(content.text.slice(label.length).trimStart())]
     const state: IBlockState = { name: 'footnote', meta: { identifier }, children }

@@ -9,7 +9,7 @@ import type { Content } from './content'
 import type { Format } from './format'
 import { goesOn, isList, isListItem, joinNeighborLists, type ListBlock, loosenAround, numberAt } from './lists'
 import type { Parent } from './parent'
-import { type Construct, spelledIn } from './spelling'
+import { type Construct, NOTE_LABEL_REG, spelledIn } from './spelling'
 import type { TreeNode } from './treeNode'
 
 /** The columns in which lists, and the code in them, begin that were typed with their blanks. */
@@ -101,7 +101,8 @@ function placeInLists(content: Format, typed: string, stays: ITypedLine): ITyped
   const marker = begun(typed)
   const isItem = isItemMarker(marker)
   // They part a text, and nobody wants them in an item because Enter has just made one. Before words, dashes are text.
-  const isParting = marker === 'atx-heading' || begun(content.text) === 'thematic-break'
+  const isNote = content.vorna.options.footnote && NOTE_LABEL_REG.test(typed)
+  const isParting = marker === 'atx-heading' || begun(content.text) === 'thematic-break' || isNote
   const isOther = marker === 'block-quote' || OTHER_BLOCK_REG.test(typed.trimStart())
   const isBlock = isItem || isParting || (blanks > 1 && isOther)
   const isNew = item !== null && paragraph.isOnlyChild()

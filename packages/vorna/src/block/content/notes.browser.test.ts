@@ -11,6 +11,9 @@ test.each([
   ['a[^1][^2]\n\n[^1]: One.\n\n[^2]: |Two.', '{Backspace}', 'a[^1][^2]\n\n[^1]: One.|\n\n[^2]: Two.'],
   ['a[^1]\n\n[^1]: One.\n\n|Text', '{Backspace}', 'a[^1]\n\n[^1]: One.|\n\nText'],
   ['a[^1]\n\n[^1]: One.\n\n    |Text', '{Backspace}', 'a[^1]\n\n[^1]: One.|Text'],
+  // Nobody wants it in a list because Enter has just made an item.
+  ['a[^1]\n\n- b\n  - c|', '{Enter}[[^1]: One.', 'a[^1]\n\n- b\n  - c\n\n[^1]: One.|'],
+  ['a[^1]\n\n1. b|', '{Enter}[[^1] is a note', 'a[^1]\n\n1. b\n2. [^1] is a note|'],
 ])('a note keeps its label: %j %s', async (text, keys, expected) => {
   const editor = mount(text, { footnote: true })
   await editor.press(keys)
