@@ -1,5 +1,4 @@
 /** Accelerators ("Ctrl+Shift+P") and the chords that they name. */
-import names from '../common/data/keyboard-us-layout.json'
 import { PLATFORM } from '../common/platform'
 
 /** One chord. `key` is a lower-case name ("f5", "space", "num1") or a character; null for modifiers alone. */
@@ -38,9 +37,36 @@ const MODIFIERS_BY_NAME = new Map<string, Modifier | 'command or control'>([
 ])
 
 const KEY_NAMES: ReadonlySet<string> = new Set([
-  ...names.keyNames.map((name) => name.toLowerCase()),
-  ...names.punctuation,
   ...'0123456789abcdefghijklmnopqrstuvwxyz',
+  ...')!@#$%^&*(:+<_>?~{}[];=,-./|\'"`\\',
+  ...Array.from({ length: 10 }, (_, digit) => `num${digit}`),
+  ...Array.from({ length: 24 }, (_, index) => `f${index + 1}`),
+  'plus',
+  'space',
+  'tab',
+  'backspace',
+  'delete',
+  'insert',
+  'return',
+  'enter',
+  'up',
+  'down',
+  'left',
+  'right',
+  'home',
+  'end',
+  'pageup',
+  'pagedown',
+  'escape',
+  'esc',
+  'volumeup',
+  'volumedown',
+  'volumemute',
+  'medianexttrack',
+  'mediaprevioustrack',
+  'mediastop',
+  'mediaplaypause',
+  'printscreen',
 ])
 
 const isModifier = (part: string): boolean => MODIFIERS_BY_NAME.has(part.toLowerCase())

@@ -1,5 +1,4 @@
 /** The keyboard layout of this process, and the American one that serves where none is known. */
-import layout from '../common/data/keyboard-us-layout.json'
 
 /** What a physical key produces; a missing or empty text where it produces nothing. */
 export interface KeyCharacters {
@@ -13,7 +12,35 @@ export type KeyMap = Readonly<Record<string, KeyCharacters>>
 /** As the system describes it; which of its names is there depends on the platform. */
 export type LayoutRecord = Readonly<Record<string, unknown>>
 
-export const usKeymap: KeyMap = Object.freeze(layout.keymap)
+const produces = (value: string, withShift = value): KeyCharacters => ({ value, withShift })
+
+export const usKeymap: KeyMap = Object.freeze({
+  ...Object.fromEntries(
+    [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => [`Key${letter}`, produces(letter.toLowerCase(), letter)]),
+  ),
+  ...Object.fromEntries([...')!@#$%^&*('].map((shifted, digit) => [`Digit${digit}`, produces(`${digit}`, shifted)])),
+  ...Object.fromEntries([...'0123456789'].map((digit) => [`Numpad${digit}`, produces(digit)])),
+  Space: produces(' '),
+  Minus: produces('-', '_'),
+  Equal: produces('=', '+'),
+  BracketLeft: produces('[', '{'),
+  BracketRight: produces(']', '}'),
+  Backslash: produces('\\', '|'),
+  Semicolon: produces(';', ':'),
+  Quote: produces("'", '"'),
+  Backquote: produces('`', '~'),
+  Comma: produces(',', '<'),
+  Period: produces('.', '>'),
+  Slash: produces('/', '?'),
+  NumpadDivide: produces('/'),
+  NumpadMultiply: produces('*'),
+  NumpadSubtract: produces('-'),
+  NumpadAdd: produces('+'),
+  NumpadDecimal: produces('.'),
+  NumpadEqual: produces('='),
+  IntlBackslash: produces('§', '±'),
+  AudioVolumeUp: { withShift: '=' },
+})
 const US_LAYOUT_NAME = 'us-default'
 
 interface LayoutState {

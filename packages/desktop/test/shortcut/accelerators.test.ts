@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest'
-import names from '../../src/common/data/keyboard-us-layout.json'
 import {
   areEqual,
   isEqualAccelerator,
@@ -49,10 +48,11 @@ describe('an accelerator', () => {
     expect(isValidAccelerator(accelerator)).toBe(expected)
   })
 
-  it('may name every modifier and key of the table', () => {
-    const modifiers = names.modifiers.map(({ name }) => `${name}+A`)
-    const keys = [...names.keyNames, ...names.punctuation.filter((key) => key !== '+')]
-    expect([...modifiers, ...keys].filter((accelerator) => !isValidAccelerator(accelerator))).toEqual([])
+  it('may name every modifier, and keys that write nothing', () => {
+    const modifiers = 'Command Cmd Control Ctrl CommandOrControl CmdOrCtrl Alt AltGr Option Shift Super'.split(' ')
+    const keys = 'Num0 Num9 Plus Space PageUp Esc MediaPlayPause PrintScreen F1 ~ " \\ `'.split(' ')
+    const accelerators = [...modifiers.map((name) => `${name}+A`), ...keys]
+    expect(accelerators.filter((accelerator) => !isValidAccelerator(accelerator))).toEqual([])
   })
 })
 
