@@ -205,7 +205,7 @@ export class BlockGroups {
 
   /**
    * At each key the browser's layout looks at all siblings of what changed, so a book's thousands of groups
-   * stand on shelves: in 5 MB that is a fifth of the work. The class is for the browser, which removes a bare `div` as superfluous when it deletes text.
+   * stand on shelves: in 5 MB that saves a tenth of the work. The class is for the browser, which removes a bare `div` as superfluous when it deletes text.
    */
   #shelve(element: HTMLElement, after: IGroup | null) {
     const shelf = after ? after.element.parentElement : this.page.domNode.firstElementChild
