@@ -28,5 +28,11 @@ describe('Delete over several blocks', () => {
     ['```j|s\na\nb|c\n```', '{Delete}', '```j\n|c\n```'],
     ['# a|b\n\nc|d\ne', '{Delete}', '# a|d\n\ne'],
     ['|ab\n\nc|- d\n\ne', '{Delete}', '- |d\n\ne'],
+    // A list that goes leaves the others as loose as they are.
+    [
+      '- a\n\n- b\n\n> - c|',
+      '{Shift>}{Enter}{Enter}{/Shift}d{Shift>}{ArrowUp}{ArrowUp}{/Shift}{Delete}',
+      '- a\n\n- b|',
+    ],
   ])
 })

@@ -67,7 +67,7 @@ export function loosenAround(block: TreeNode) {
 /** The block has only passed through, on its way out of a list or into another text: what was tight is so again. */
 export function tightenAfter(block: TreeNode) {
   for (const list of loosenedBy.get(block) ?? [])
-    if (list.parent && ![...list.children].some(hasEmptyLine)) recordLoose(list, false)
+    if (list.outMostBlock && ![...list.children].some(hasEmptyLine)) recordLoose(list, false)
   loosenedBy.delete(block)
 }
 
