@@ -33,6 +33,7 @@ describe('into a paragraph', () => {
     ['‸', '# x', '# x‸'],
     ['a‸b', 'x\n===', 'ax‸b'],
     ['a‸b', '- x\n- y', 'a\n\n- x\n- y‸b'],
+    ['a\n‸b', '- x\n- y', 'a\n\n- x\n- y\n\n‸b'],
     ['a‸b', '```js\nx\n```', 'a\n\n```js\nx‸b\n```'],
     ['‸b', '```js\nx\n```', '```js\nx\n```\n\n‸b'],
     ['a‸b', '| x |\n| - |\n| y |', 'a\n\n| x   |\n| --- |\n| y   |\n\n‸b'],

@@ -1,4 +1,5 @@
 /** Merges pasted Markdown with the blocks around the caret: it flows into the text there where it can. */
+import { BREAK_AT_END } from '../block/base/breakText'
 import { isList, isListItem, joinNeighborLists, loosenAround } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import { insertBlocksAfter } from '../editor/insertStates'
@@ -66,9 +67,10 @@ function headingText(state: IBlockState): string {
 /** The text goes on with the one at the caret, and the blocks follow it with the rest of that. */
 function pasteInto({ anchorBlock, wrapperBlock, start, end, head, tail }: ISeam, text: string, others: IBlockState[]) {
   if (others.length === 0) return anchorBlock.replace({ start, end }, text)
-  anchorBlock.text = joined(anchorBlock, head, text).text
+  // Blocks begin on lines of their own: the break before the caret has made room for them.
+  anchorBlock.text = text ? joined(anchorBlock, head, text).text : head.replace(BREAK_AT_END, '')
   anchorBlock.update()
-  const sewn = sewTail(others, tail, anchorBlock, head === '')
+  const sewn = sewTail(others, tail, anchorBlock, /(?:^|\n)$/.test(head))
   const last = insertBlocksAfter(wrapperBlock, sewn.states)
   last?.setCursor(sewn.offset, sewn.offset, true)
   last?.checkInlineUpdate()

@@ -16,6 +16,7 @@ describe('Delete over several blocks', () => {
     ['- a|\n- b\n\nc\n\n- d|e\n- f', '{Delete}', '- a|e\n- f'],
     // What was inside an item that has gone goes on in the one before it.
     ['- a|b\n- c\n  - d|e\n  - f\n- g', '{Delete}', '- a|e\n  - f\n- g'],
+    ['1. a|b\n2. c|d\n   - e\n3. f', '{Delete}', '1. a|d\n   - e\n2. f'],
     ['- a|b\n- c|\n  - d\n- e', '{Delete}', '- a|\n  - d\n- e'],
     ['a|b\n\n- c|d\n  - e\n- f', '{Delete}', 'a|d\n\n- e\n- f'],
     ['- [ ] a|b\n- [x] c|d\n  - [ ] e', '{Delete}', '- [ ] a|d\n  - [ ] e'],

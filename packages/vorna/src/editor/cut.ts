@@ -1,19 +1,22 @@
 /** Removes what is selected and leaves one caret where the selection began. The callers make a step of it. */
 
+import { removeWithEmptyContainers } from '../block/base/breakText'
 import type { Content } from '../block/base/content'
 import {
   blocksAfter,
   insertRow,
   isList,
   isListItem,
+  itemBefore,
   joinNeighborLists,
+  moveAfter,
   removeRow,
   replaceOutside,
   tightenAfter,
 } from '../block/base/lists'
 import type { Parent } from '../block/base/parent'
 import type { LangInputContent } from '../block/content/langInputContent'
-import { indentItem, unindentItem } from '../block/content/listItems'
+import { unindentItem } from '../block/content/listItems'
 import { createParagraph } from '../block/registry'
 import type { IOrderedRange, Vorna } from '../vorna'
 import { cutTableStructure } from './cutCells'
@@ -79,7 +82,13 @@ function removeUpTo(first: Content, last: Content) {
   const next = first.nextContentInContext()
   const emptied = items.findLast((item) => next?.isInBlock(item) && !first.isInBlock(item) && isList(item.firstChild))
   if (!next || !emptied) return
-  indentItem(emptied)
+  const above = itemBefore(emptied)?.lastChild
+  const list = emptied.firstChild
+  if (above?.isParent() && isList(list)) {
+    moveAfter([list, ...blocksAfter(list)], above)
+    joinNeighborLists(list)
+    removeWithEmptyContainers(emptied)
+  }
   liftItems(next)
   const block = next.getAnchor()
   if (block) tightenAfter(block)

@@ -197,6 +197,10 @@ export function placeWhenWritten(
   if (line < 0) return null
   const [before = '', behind = ''] = lines[line]!.split(SENTINEL)
   const own = write(state).split('\n')
+  // A line of an item that waits for words is not written without them.
+  const above = own[line - 1]
+  if (own.length < lines.length && above?.trim() && /^[ \t]+$/.test(before) && !behind)
+    return { line: line - 1, ch: above.length }
   // Above an empty item can stand a line that goes when it has words, as blank lines around code can.
   const gone = Math.max(own.length - lines.length, 0)
   const near = own.slice(line, line + gone + 1)

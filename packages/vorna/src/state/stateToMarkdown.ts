@@ -186,7 +186,9 @@ export class ExportMarkdown {
     switch (state.name) {
       case 'paragraph': {
         const isIndented = mustLoseIndent || /^(?:[ \t]*\n| {4}| {0,3}\t)/.test(state.text)
-        const text = withoutLastBreak(isIndented ? trimStart(state.text) : state.text)
+        const given = withoutLastBreak(isIndented ? trimStart(state.text) : state.text)
+        // A line in which nothing stands yet would part the items of a list that has no empty lines.
+        const text = this._isLooseParentList ? given : given.replace(/(?:\n[ \t]*)+$/, '')
         return isUnread(state) ? text : plainText(text, (some) => this.#isRead({ ...state, text: some }, some, indent))
       }
       case 'thematic-break':

@@ -72,7 +72,7 @@ function behindAuthorTag(content: Format, offset: number): number {
 }
 
 /** A line break with what makes it a hard one. */
-const BREAK_AT_END = /(?: +|(?<!\\)\\)?\n$/
+export const BREAK_AT_END = /(?: +|(?<!\\)\\)?\n$/
 
 /**
  * The texts around the selection. The break between blocks stands for a line break before it. One behind it ends the new
@@ -135,6 +135,8 @@ export function placeCursorIn(block: Parent) {
 export function insertLineBreak(content: Format, event: Event) {
   event.preventDefault()
   event.stopPropagation()
+  // Markers do not hold beside a line break, as little as beside a blank.
+  content.typing.dropFormats()
   const cursor = content.getCursor()
   if (!cursor) return
   const before = content.text.slice(0, cursor.start.offset)

@@ -11,6 +11,7 @@ test.each([
   ['a <strong><strong>c', 'a c|'],
   ['a <strong>{Backspace}c', 'a c|'],
   ['a <u>{Backspace}c', 'a c|'],
+  ['a <em>{Shift>}{Enter}{/Shift}c', 'a \nc|'],
   ['a <strong>bd{Backspace}<strong>c', 'a **b**c|'],
   ['a <strong><em>b<em>c<strong>d', 'a ***b*c**d|'],
   ['a <strong><em>b<strong>c', 'a ***b***c|'],

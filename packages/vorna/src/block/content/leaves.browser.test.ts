@@ -13,6 +13,8 @@ describe('paragraphs', () => {
     ['a|b', '{Shift>}{Enter}{/Shift}', 'a\n|b'],
     ['a **b|c** d *e| f*', '{Shift>}{Enter}{/Shift}', 'a **b**\n| *f*'],
     ['a **b|** c', '{Shift>}{Enter}{/Shift}', 'a **b**\n| c'],
+    // The line that waits for words is no empty one between the items.
+    ['- a|\n- b', '{Shift>}{Enter}{/Shift}', '- a|\n- b'],
     // For every reader the address of a link ends with its line.
     ['[l]: /a|b\n\n[l]', '{Shift>}{Enter}{/Shift}', '[l]: /a\n\n|b\n\n[l]'],
     ['[l]: /a|b\n\n[l]', '{Enter}', '[l]: /a\n\n|b\n\n[l]'],

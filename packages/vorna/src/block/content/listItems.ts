@@ -133,6 +133,7 @@ export function indentItem(item: Parent): boolean {
   const nested = above.lastChild
   if (isList(nested) && nested.is('task-list') === item.is('task-list-item')) {
     item.insertInto(nested)
+    if (item.lastChild) loosenAround(item.lastChild)
   } else {
     item.remove()
     above.append(fill(createLike(list), [item]), 'user')

@@ -53,6 +53,7 @@ describe('Tab and Shift+Tab', () => {
     ['1. a\n2. |b', '{Tab}', '1. a\n   1. |b'],
     ['- a\n  1. b\n- |c', '{Tab}', '- a\n  1. b\n  2. |c'],
     ['- [x] a\n- [ ] b|', '{Tab}', '- [x] a\n  - [ ] b|'],
+    ['- a\n  - b\n- c|\n\n  d', '{Tab}', '- a\n\n  - b\n\n  - c|\n\n    d'],
     ['- a|b\n- c', '{Tab}', '- a    |b\n- c'],
     ['- |a', '{Shift>}{Tab}{/Shift}', '- |a'],
     // What stood behind the item comes along.
