@@ -42,7 +42,7 @@ const INKS: ReadonlyArray<{ inks: Values; grounds: readonly string[] }> = [
 /** What lies behind the match of a search, and lets its text through. */
 const MATCH_GROUNDS = ['matchGround', 'match-ground']
 
-function parse(css: string): Colour {
+export function parseColour(css: string): Colour {
   // Of a gradient the first colour.
   const [text = ''] = /#[\da-f]{3,6}\b|rgba?\([^)]*\)/i.exec(css) ?? []
   if (text.startsWith('#')) {
@@ -55,7 +55,7 @@ function parse(css: string): Colour {
   return [red, green, blue, alpha]
 }
 
-const write = ([red, green, blue, alpha]: Colour): string =>
+export const writeColour = ([red, green, blue, alpha]: Colour): string =>
   `rgba(${[red, green, blue].map(Math.round).join(', ')}, ${Number(alpha.toFixed(2))})`
 
 const mix = (top: Colour, bottom: Colour, share: number): Colour => {
@@ -124,7 +124,7 @@ export function findLegible(values: Values): Record<string, string> {
   const read = (name: string): Colour => {
     const value = values[name] ?? name
     const [, target] = /^var\(--([\w-]+)\)$/.exec(value) ?? []
-    return target ? read(target) : parse(value)
+    return target ? read(target) : parseColour(value)
   }
   const paper = over(read('editorBgColor'), WHITE)
   const readGround = (names: string) => names.split(' on ').reduceRight((below, name) => over(read(name), below), paper)
@@ -134,7 +134,7 @@ export function findLegible(values: Values): Record<string, string> {
     Object.entries(inks).map(([ink, colour]) => {
       const found = strengthen(read(colour), grounds.map(readGround))
       // What steps back in a document must not step forward, however faint its text is.
-      return [ink, write(grounds === DOCUMENT && isStrongerThanText(found) ? read('editorColor') : found)]
+      return [ink, writeColour(grounds === DOCUMENT && isStrongerThanText(found) ? read('editorColor') : found)]
     }),
   )
   const [red, green, blue, alpha] = read('highlightColor')
@@ -142,7 +142,7 @@ export function findLegible(values: Values): Record<string, string> {
   const matchGround = fainter.find((colour) => standsOut(read('editorColor'), [over(colour, paper)])) ?? fainter.at(-1)
   return {
     ...Object.fromEntries(inks),
-    ...(matchGround && Object.fromEntries(MATCH_GROUNDS.map((name) => [name, write(matchGround)]))),
+    ...(matchGround && Object.fromEntries(MATCH_GROUNDS.map((name) => [name, writeColour(matchGround)]))),
     'mark-lightness': boundLightness(paper),
     'code-lightness': boundLightness(over(read('codeBlockBgColor'), paper)),
   }

@@ -6,7 +6,7 @@ import codeColours from './data/code-colours.json' with { type: 'json' }
 import house from './data/house.json' with { type: 'json' }
 import palettes from './data/palettes.json' with { type: 'json' }
 import template from './data/template.json' with { type: 'json' }
-import { findLegible } from './legible'
+import { findLegible, parseColour, writeColour } from './legible'
 import { CHANGED_LINES, codeGround, codeTokens, paletteRules } from './rules'
 
 const read = (sheet: string): string => readFileSync(new URL(sheet, import.meta.url), 'utf8')
@@ -41,9 +41,8 @@ const root = (values: Values, selector = ':root'): string => {
 
 /** The same colour at another strength. */
 function withAlpha(colour: string, alpha: number): string {
-  const channels = /^#(..)(..)(..)$/.exec(colour)?.slice(1)
-  if (!channels) throw new Error(`"${colour}" is not a colour of six digits.`)
-  return `rgba(${channels.map((channel) => Number.parseInt(channel, 16)).join(', ')}, ${alpha})`
+  const [red, green, blue] = parseColour(colour)
+  return writeColour([red, green, blue, alpha])
 }
 
 const findIn = <Value>(table: Readonly<Record<string, Value>>, id: string): Value | undefined => table[id]
