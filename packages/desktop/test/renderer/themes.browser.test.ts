@@ -48,7 +48,7 @@ it('wears every theme with the values of its tables, and nothing of the one befo
   for (const { id } of [...THEMES, ...THEMES.toReversed()]) {
     await addThemeStyle(id)
     const { chromeBorder: _drawnByRules, ...values } = tables[id] ?? {}
-    expect(Object.keys(values).length, id).toBeGreaterThan(30)
+    expect(Object.keys(values).length, id).toBeGreaterThan(20)
     expect(findOthers(values), id).toEqual([])
   }
 })

@@ -26,7 +26,7 @@ interface TemplateProperty {
   alpha?: number | Readonly<Record<Variant, number>>
 }
 
-/** The themes with rules of their own; the others of the palettes share theirs. */
+/** The themes with rules of their own. */
 const OWN_RULES: Readonly<Record<string, readonly string[]>> = {
   graphite: ['taskBoxes', 'graphite'],
   'material-dark': ['material-dark'],
@@ -67,11 +67,10 @@ function findProperties(id: string): Values {
 
 export function editorSheet(id: string): string {
   const properties = findProperties(id)
-  if (id in house) return root(properties)
-  const rules = OWN_RULES[id]?.map((name) => read(`./data/${name}.css`)) ?? [
-    paletteRules({ ...properties, ...findIn<Values>(palettes, id) }),
-  ]
-  return [root(properties), ...rules].join('\n')
+  const chromeBorder = findIn<Values>(palettes, id)?.chromeBorder
+  const shared = chromeBorder ? [paletteRules({ ...properties, chromeBorder })] : []
+  const own = (OWN_RULES[id] ?? []).map((name) => read(`./data/${name}.css`))
+  return [root(properties), ...shared, ...own].join('\n')
 }
 
 const BASE_VALUES: Values = {
