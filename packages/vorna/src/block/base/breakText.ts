@@ -108,7 +108,6 @@ export function splitParagraph(content: Format) {
   const cursor = content.getCursor()
   const block = content.parent
   if (!cursor || !block) return
-  content.markInput('insertParagraph', '\n')
   const [partedBreak = ''] = BREAK_AT_END.exec(content.text.slice(0, cursor.start.offset)) ?? []
   const [before, after] = splitText(content, cursor)
   const paragraph = createParagraph(content.vorna, after)
@@ -150,6 +149,7 @@ export function insertLineBreak(content: Format, event: Event) {
   if (!isLineEmpty && !isAtLineEnd && !isInAddress) {
     return content.replaceSelected('\n')
   }
+  content.markInput('insertParagraph', '\n')
   splitParagraph(content)
   if (isAtLineEnd && !isLineEmpty) markOpenedLine(content)
 }

@@ -69,6 +69,14 @@ describe('a line that has lost its words parts the others as every reader has it
     ['- one\n  t|\n  three\n- four', '{Backspace}{Delete}', '- one\n  |three\n- four'],
     ['**one\n|two|\nthree**', '{Delete}new', '**one**\nnew|\n**three**'],
   ])
+
+  test('also when those are undone', async () => {
+    const editor = mount('one\n|two\nthree')
+    await editor.press('{Control>}{Delete}{/Control}new')
+    editor.vorna.undo()
+    expect(editor.marked()).toBe('one\n\n|three')
+    expect(editor.disagreement()).toBeNull()
+  })
 })
 
 describe('Tab leaves a format', () => {

@@ -179,6 +179,7 @@ export abstract class Format extends Content {
   override enterHandler(event: Event) {
     event.preventDefault()
     this.typing.end()
+    this.markInput('insertParagraph', '\n')
     splitParagraph(this)
   }
   shiftEnterHandler(event: Event) {
