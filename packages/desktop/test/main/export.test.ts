@@ -396,15 +396,15 @@ it.skipIf(lacksUnzip)('writes books in which every tag has its partner, whatever
 })
 
 /** The page draws what a browser would know. */
-function drawPictures(): string[] {
+function drawPictures(type = 'image/svg+xml', size: object = { width: 96 }): string[] {
   const asked: string[] = []
-  const { send } = win
+  const send = win.send.bind(win)
   win.send = (channel, ...args) => {
     if (channel !== 'ov::draw-picture') return send(channel, ...args)
     const [{ id, address }] = args as PushChannels['ov::draw-picture']
     asked.push(address)
-    const isDrawn = address.startsWith('data:image/svg+xml')
-    const picture = isDrawn ? { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 96 } : null
+    const isDrawn = address.startsWith(`data:${type}`)
+    const picture = isDrawn ? { address: `data:image/png;base64,${WIDE_PICTURE}`, ...size } : null
     void receive(win, 'ov::picture-drawn', { id, picture })
   }
   return asked
@@ -432,18 +432,10 @@ it.skipIf(spawnSync('pandoc', ['--version']).error)('gives formats that show few
 })
 
 it.skipIf(spawnSync('pandoc', ['--version']).error)('gives pictures of formulas to a format without any', async () => {
-  const asked: string[] = []
-  const { send: push } = win
-  win.send = (channel, ...args) => {
-    if (channel !== 'ov::draw-picture') return push(channel, ...args)
-    const [{ id, address }] = args as PushChannels['ov::draw-picture']
-    asked.push(decodeURIComponent(address))
-    const picture = { address: `data:image/png;base64,${WIDE_PICTURE}`, width: 48, depth: 4 }
-    void receive(win, 'ov::picture-drawn', { id, picture })
-  }
+  const asked = drawPictures('application/x-tex', { width: 48, depth: 4 })
   answers.save.push(at('x.rtf'))
   await send({ type: 'rtf', content: '$x^2$ $\\frac a b$\n\n$$\n\\sqrt x\n$$\n' })
-  expect(asked.sort()).toEqual([
+  expect(asked.map(decodeURIComponent).sort()).toEqual([
     'data:application/x-tex,\\displaystyle \n\\sqrt x\n',
     'data:application/x-tex,\\frac a b',
   ])

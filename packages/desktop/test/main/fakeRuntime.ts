@@ -4,7 +4,18 @@
  */
 import { EventEmitter } from 'node:events'
 import { tmpdir } from 'node:os'
-import type { Bounds, KeyInput, Menu, MenuTemplate, Win, WindowOptions, WindowState } from 'runtime'
+import type {
+  Bounds,
+  BoxOptions,
+  KeyInput,
+  Menu,
+  MenuTemplate,
+  OpenOptions,
+  SaveOptions,
+  Win,
+  WindowOptions,
+  WindowState,
+} from 'runtime'
 import { LiveMenu } from '../../../runtime/src/menu'
 
 type Handler = (win: Win, ...args: unknown[]) => unknown
@@ -77,7 +88,15 @@ export class FakeWin extends EventEmitter {
   async getZoom(): Promise<number> {
     return 1
   }
+  async isEndlessDrawing(drawing: string): Promise<boolean> {
+    return drawing.includes('endless')
+  }
 }
+
+export type Asked =
+  | { kind: 'open'; options: OpenOptions }
+  | { kind: 'save'; options: SaveOptions }
+  | { kind: 'message'; options: BoxOptions }
 
 export class FakeRuntime extends EventEmitter {
   windows: FakeWin[] = []
@@ -97,17 +116,41 @@ export class FakeRuntime extends EventEmitter {
     handle: this.add(this.channels.invoke),
     onSync: this.add(this.channels.sync),
   }
-  /** Answers of the user, in order of the dialogs; an empty list cancels. */
-  answers: unknown[] = []
-  private readonly answer = async () => this.answers.shift()
+  /** Dialogs that were shown, oldest first. */
+  readonly asked: Asked[] = []
+  /** Answers by kind of dialog: paths, a path, the index of a button. Without one, the dialog is cancelled. */
+  readonly answers = { open: [] as string[][], save: [] as string[], message: [] as number[] }
   readonly dialog = {
     texts: {},
-    open: async () => ((await this.answer()) ?? []) as string[],
-    save: async () => ((await this.answer()) ?? '') as string,
-    message: async () => ((await this.answer()) ?? { response: 0 }) as never,
+    open: async (_win: unknown, options: OpenOptions) => {
+      this.asked.push({ kind: 'open', options })
+      return this.answers.open.shift() ?? []
+    },
+    save: async (_win: unknown, options: SaveOptions) => {
+      this.asked.push({ kind: 'save', options })
+      return this.answers.save.shift() ?? ''
+    },
+    message: async (_win: unknown, options: BoxOptions) => {
+      this.asked.push({ kind: 'message', options })
+      return { response: this.answers.message.shift() ?? options.cancelId ?? -1 }
+    },
     errorBox: async () => {},
   }
-  readonly shell = { openPath: async () => '', openExternal: async () => true, trashItem: async () => {} }
+  /** What the shell and the clipboard were given. */
+  readonly done: Array<[what: string, value: string]> = []
+  private readonly note =
+    <Answer>(what: string, answer: Answer) =>
+    async (value: string) => {
+      this.done.push([what, value])
+      return answer
+    }
+  readonly shell = {
+    openExternal: this.note('openExternal', true),
+    openPath: this.note('openPath', ''),
+    showItemInFolder: this.note('showItem', undefined),
+    trashItem: async () => {},
+  }
+  readonly clipboard = { writeText: this.note('writeText', undefined) }
 
   /** A message of a page. */
   receive(win: FakeWin, channel: string, ...args: unknown[]): unknown {
@@ -128,8 +171,12 @@ export class FakeRuntime extends EventEmitter {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
     return [{ bounds, workArea: bounds, isPrimary: true }]
   }
-  folder(): string {
-    return tmpdir()
+  folder(name: string): string {
+    return `${tmpdir()}/${name}`
+  }
+  /** A file that holds the page's source, so that tests can read what is printed. */
+  async printPage(html: string): Promise<Buffer> {
+    return Buffer.from(`%PDF-${html}`)
   }
   versions(): Record<string, string> {
     return {}

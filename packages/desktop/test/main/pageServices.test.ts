@@ -1,7 +1,6 @@
 import { chmodSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { MenuItemTemplate, MenuTemplate } from 'runtime'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import type { PopupMenuItem, UploadRequest } from '../../src/common/records'
 import { log } from '../../src/main/logger'
@@ -30,17 +29,15 @@ const script = (name: string, body: string): string => {
 describe('a page', () => {
   it('shows a menu and hears the choice', async () => {
     const win = openWindow()
-    const shown: MenuTemplate[] = []
-    Object.assign(win, { popup: ({ items }: { items: MenuTemplate }) => void shown.push(items) })
     const template: PopupMenuItem[] = [
       { id: 'a', label: 'A' },
       { type: 'separator' },
       { label: 'More', enabled: false, submenu: [{ id: 'b', label: 'B', checked: true }] },
     ]
     await receive(win, 'ov::menu::popup', template, { x: 1, y: 2 })
-    const [[, separator, more]] = shown as [[MenuItemTemplate, MenuItemTemplate, MenuItemTemplate]]
-    expect([separator.type, more.enabled]).toEqual(['separator', false])
-    more.submenu?.[0]?.click?.({} as never, win)
+    const [, separator, more] = win.menu?.items ?? []
+    expect([separator?.type, more?.enabled]).toEqual(['separator', false])
+    more?.submenu?.items[0]?.click?.({} as never, win)
     expect(win.sent).toEqual([['ov::menu::click', { windowId: win.id, id: 'b' }]])
   })
 

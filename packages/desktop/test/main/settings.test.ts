@@ -197,7 +197,7 @@ describe('user data', () => {
   it('takes the image folder from a dialog, and nothing when that is cancelled', async () => {
     const data = openData()
     const page = new FakeWin(1, '')
-    desktop.answers = [[], ['/pictures']]
+    desktop.answers.open.push([], ['/pictures'])
     await desktop.receive(page, 'ov::ask-for-modify-image-folder-path', '')
     expect(data.getItem('imageFolderPath')).toBe(join(folder, 'images'))
     await desktop.receive(page, 'ov::ask-for-modify-image-folder-path')

@@ -309,7 +309,7 @@ describe('an editor window', () => {
     expect(closed).toEqual([win.id, win.id])
     win.emit('responsive')
     vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
-    desktop.answers = [{ response: 1 }]
+    desktop.answers.message.push(1)
     win.emit('unresponsive')
     await expect.poll(() => closed).toEqual([win.id, win.id, win.id])
     expect(win.received('ov::ask-for-close')).toHaveLength(1)
@@ -326,7 +326,7 @@ describe('an editor window', () => {
     // Its page has stored what it held.
     const name = getRestoreBufferId(editor.nativeWindow!)
     writeFileSync(at(`${name}.json`), '')
-    desktop.answers = [{ response: 1 }]
+    desktop.answers.message.push(1)
     win.emit('crashed')
     await expect.poll(() => win.received('ov::load-state')).toHaveLength(1)
     expect(win.received('ov::bootstrap-editor')[1]).toMatchObject([{ addBlankTab: false }])
