@@ -87,6 +87,7 @@ describe('typed pairs', () => {
     '*slanted **both** slanted*',
     '[a (b) "c"]',
     "the dogs' 'own' bowl",
+    "in the '90s, or '9 to 5'",
     // Characters that only look like markers.
     '3 * 4 * 5 = 60 and 2 ** 3 = 8',
     'from $5 to $10, or 5 $ each',

@@ -196,6 +196,8 @@ const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
  */
 function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
   const marker = head.at(-1) ?? ''
+  // An apostrophe: "the '90s".
+  if (marker === "'" && tail.startsWith(marker) && /\d/.test(typed)) return tail.slice(1)
   const run = marker.repeat(countAtEnd(head, marker))
   if (!/^[*_~$]/.test(run) || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
   const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
