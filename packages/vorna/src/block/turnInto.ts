@@ -5,6 +5,7 @@ import { isList as isListState } from '../state/siblings'
 import type { IBlockState, IFrontmatterState } from '../types'
 import { namespace } from '../utils'
 import type { Vorna } from '../vorna'
+import { BREAK_AT_END } from './base/breakText'
 import { firstNumber, insertRow, isList, joinNeighborLists, loosenAround } from './base/lists'
 import type { Parent } from './base/parent'
 import { diagramMeta, emptyState, isDiagramType, offeredAs } from './kinds'
@@ -125,8 +126,18 @@ export function replaceBlockByLabel({ block, vorna, label, text = '' }: ITurnInt
 export function insertBlockBelowByLabel({ block, vorna, label }: Omit<ITurnInto, 'text'>) {
   const inserted = buildReplacementBlock(label, vorna)
   if (!inserted) return
-  block.parent?.insertAfter(inserted, block)
+  insertBelow(inserted, block)
   finishInsertedBlock(inserted, vorna, label)
+}
+
+/** In place of the line that was begun for it, if there is one. */
+export function insertBelow(inserted: Parent, block: Parent) {
+  const content = block.is('paragraph') ? block.firstContentInDescendant() : null
+  if (content && BREAK_AT_END.test(content.text)) {
+    content.text = content.text.replace(BREAK_AT_END, '')
+    content.update()
+  }
+  block.parent?.insertAfter(inserted, block)
 }
 
 /** The attributes of front matter by its first character. */

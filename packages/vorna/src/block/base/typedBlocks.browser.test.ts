@@ -92,6 +92,7 @@ describe('typed text becomes the block that it spells', () => {
     ['|', '1. a{Enter}2. b{Enter}{Enter}2. c', '1. a\n\n2. b\n\n3. c|'],
     ['|', '- a{Enter}  b{Enter}- c{Enter}{Enter}  d', '- a\n  b\n\n- c\n\n  d|'],
     ['|', '- a (b{Enter}  "c d") e', '- a (b\n  "c d") e|'],
+    ['|', 'Notes of today{Enter}==={Enter}a', 'Notes of today\n===\n\na|'],
     ['|', 'Title{Enter}====={Enter}a{Enter}Part{Enter}-----{Enter}b', 'Title\n=====\n\na\n\nPart\n-----\n\nb|'],
     ['|', 'a{Enter}-----{Enter}b', 'a\n\n-----\n\nb|'],
     ['Part\n\n-----|', '{Enter}b', 'Part\n\n-----\n\nb|'],

@@ -5,7 +5,7 @@ import { joinNeighborLists, loosenAround } from '../../block/base/lists'
 import type { Parent } from '../../block/base/parent'
 import { emptyState, offeredAs } from '../../block/kinds'
 import { createBlock, createParagraph } from '../../block/registry'
-import { newListState, settle } from '../../block/turnInto'
+import { insertBelow, newListState, settle } from '../../block/turnInto'
 import { URL_REG } from '../../config'
 import { encodeImageSrc } from '../../inlineRenderer/imageSource'
 import type { IBlockState, IImageSource, ITableRowState } from '../../types'
@@ -69,7 +69,7 @@ export function createTable(vorna: Vorna, size: { rows: number; columns: number 
   // A whole table or a block of code never goes for one that was asked for inside it.
   const isOwn = contentAtCursor(vorna)?.parent === block
   if ((replace && isOwn) || isBlank(block)) block.replaceWith(table)
-  else block.parent?.insertAfter(table, block)
+  else insertBelow(table, block)
   loosenAround(table)
   table.firstContentInDescendant()?.setCursor(0, 0, true)
 }

@@ -95,6 +95,14 @@ describe('several blocks', () => {
   })
 })
 
+test('a new block takes the place of the line that was begun for it', async () => {
+  const editor = mount('- a|')
+  await editor.press('{Shift>}{Enter}{/Shift}')
+  editor.vorna.updateParagraph('mathblock')
+  await editor.press('b')
+  expect(editor.marked()).toBe('- a\n\n  $$\n  b|\n  $$')
+})
+
 test('a selection inside one list is acted on, though the caret was elsewhere before', () => {
   expect(run('a\n\n- b|b\n- c|c\n- d', (vorna) => vorna.updateParagraph('ol-order'))).toBe('a\n\n1. b|b\n2. c|c\n3. d')
 })
