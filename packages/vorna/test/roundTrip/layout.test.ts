@@ -113,6 +113,7 @@ test.each([
   ['a paragraph above a note on a line of its own', 'a\n\n[^1]:\n    b\n', 'a\n\nnew\n\n[^1]:\n    b\n'],
   ['an item below one that stands further out', '  - a\n  - b\n- c\n', '  - a\n  - b\n- c\n- new\n'],
   ['a nested item in a close quote', '>- a\n>- b\n', '>- a\n>   - new\n>- b\n'],
+  ['an item behind a tab in two quotes', '> >\t- a\n', '> >\t- a\n> >\t- new\n'],
   ['a paragraph in an item', ' 1. a\n 2. b\n', ' 1. a\n\n    new\n 2. b\n'],
   [
     'a paragraph in an item of tabs that stands in another one',
@@ -169,6 +170,13 @@ test.each([
     'the text below a close list of tabs comes into its last item',
     '*\ta\n\t1)\tb\n*\td e f\n\n`g`\n',
     '*\ta\n\t1)\tb\n*\td\n\n\t`g`\n',
+  ],
+  ['a number before a tab gets shorter', '99. a\n100. \tb\n\n\t\tc\n101.    d\n', '99. b\n\n\tc\n100.    d\n'],
+  ['a list below a wide item comes below a narrow one', '- a\n-  b\n\n  + # c #\n', '- ab\n\n+ # c #\n'],
+  [
+    'code moves further in below an item of tabs',
+    '1)\ta\n\tb\n2) ~~~ js \n       c\n   ~~~\n',
+    '1)\ta\n\tb\n2) ~~~ js \n           c\n   ~~~\n',
   ],
   ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {

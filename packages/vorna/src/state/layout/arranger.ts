@@ -93,7 +93,7 @@ export class Arranger {
     const gone = this.#find(state)
     const { lines, inside } = gone ??
       this.#lines(state, before, place) ?? { lines: writtenLines(state, this.dialect), inside: undefined }
-    const isTabbed = before && 'children' in state && place.depth === 0
+    const isTabbed = before && 'children' in state && place.depth === 0 && !place.isCareful
     const shown = isTabbed ? inTabs(lines, before.lines) : lines
     return { ...before, state, former: before?.state, inside, lines: shown }
   }
@@ -206,7 +206,8 @@ export class Arranger {
       const marker = markerFor(state, index)
       if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
       const own = markIn(source)
-      const usual = markIn(items[above] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
+      const beside = items[above] ?? place.beside
+      const usual = markIn(beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
       const wasAt = source?.lines[0]?.leads?.length ?? 0
       const spaces = [usual?.space, place.list?.mark.space]
       if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
@@ -216,8 +217,12 @@ export class Arranger {
         space: spaces.find(Boolean) || ' ',
       }
       const list = { isLoose: state.meta.loose, mark, nested }
-      const lines = this.#container(item, source, place, leadOf(mark, place.column), list)
-      return { state: item, gap: known && source?.gap, ...(lines ?? { lines: this.#writtenItem(state, item, mark) }) }
+      const laid = this.#container(item, source, place, leadOf(mark, place.column), list)
+      const { lines, inside } = laid ?? { lines: this.#writtenItem(state, item, mark), inside: undefined }
+      // Tabs reach as far as beside it only behind the same marks.
+      const leads = beside?.lines[0]?.leads ?? []
+      const placed = lines.map((line) => (line.leads?.length ? line : { ...line, leads }))
+      return { state: item, gap: known && source?.gap, lines: placed, inside }
     })
     const usualGap = state.meta.loose ? BLANK : []
     const spaced = parts.map((part, index) => {
@@ -282,9 +287,12 @@ export class Arranger {
     const other = this.#closed(part) ?? anew
     const gap = part.gap?.length ? part.gap : BLANK
     const written = { lines: this.#unmistakable(part.state, read), inside: undefined, own }
+    const out = outdented(part)
     return [
       part,
       { ...part, gap, own },
+      { ...out, own },
+      { ...out, gap, own },
       { ...part, ...other, own },
       { ...part, ...other, gap, own },
       { ...part, ...written },

@@ -31,14 +31,14 @@ const columnOf = ({ leads = [] }: ILine) => leads.reduceRight((start, { own }) =
 
 export function markOn(line: ILine): IMark | null {
   const [start, indent = '', marker = '', space = ''] = ITEM.exec(line.text) ?? []
-  if (start === undefined) return null
-  // Further in stands code.
-  const isCode = widthOf(space, columnOf(line) + widthOf(indent + marker)) > 4
-  return { indent, marker, space: isCode ? ' ' : space }
+  return start === undefined ? null : { indent, marker, space }
 }
 
 export function leadOf({ indent, marker, space }: IMark, start = 0): ILead {
-  const first = indent + marker + (space || ' ')
+  const own = indent + marker
+  // Further in stands code. A tab is as wide as the marker before it leaves it.
+  const isCode = widthOf(space, start + widthOf(own, start)) > 4
+  const first = own + ((!isCode && space) || ' ')
   return { first, rest: ' '.repeat(widthOf(first, start)) }
 }
 
