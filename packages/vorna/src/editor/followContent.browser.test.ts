@@ -44,6 +44,17 @@ it('a paragraph that was just begun and a blank behind a word stay', async () =>
   expect(editor.marked()).toBe('one\n\nx y|\n\nfour')
 })
 
+it('what the author has laid out in an own way is there once after a change of others', async () => {
+  const given = 'one|\n\n- a\n  ```\n  b\n  ```\n- c\n  ```\n  d\n  ```\n\nx\n\n    code\n\nend\n'
+  const editor = mount(given)
+  const theirs = editor.vorna.getText().replace('one\n', 'one\n\n* new\n').replace('end', 'their end')
+  editor.vorna.followContent(theirs)
+  expect(editor.vorna.getText()).toBe(theirs)
+  expect(editor.vorna.getState()).toEqual(mount(theirs).vorna.getState())
+  editor.vorna.undo()
+  expect(editor.vorna.getText()).toBe(theirs)
+})
+
 it('the first visible line stays where it is, and the caret at its words', async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}`)
   const editor = mount(`here|\n\n${lines.join('\n\n')}`)

@@ -18,7 +18,7 @@ import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
 import type { ISelection, ISelectionEndpoint, ITextPlace } from '../selection/types'
 import { changeOperation } from '../state/changeOperation'
-import { holdData } from '../state/heldData'
+import { giveData, holdData } from '../state/heldData'
 import { History } from '../state/history'
 import type { IHistorySnapshot } from '../state/historyEntry'
 import { JSONState } from '../state/jsonState'
@@ -302,7 +302,7 @@ export class Editor {
     const { jsonState, history, selection, scrollPage } = this
     const before = jsonState.state
     // What no text can say, such as an empty paragraph that was just begun, is no change of theirs.
-    const read = jsonState.markdownToState(jsonState.getMarkdown())
+    const read = jsonState.markdownToState(giveData(jsonState.getText()))
     const change = JSONState.transform(
       changeOperation(read, jsonState.markdownToState(markdown)),
       changeOperation(read, before),
