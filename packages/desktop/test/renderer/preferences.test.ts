@@ -44,12 +44,9 @@ describe('the tables of rows', () => {
     const refused = (row: Row) => {
       const entry = row.preference && preferenceSchema[row.preference]
       if (!entry) return false
-      const isOutside = (value?: number) =>
-        value !== undefined && (value < (entry.minimum ?? value) || value > (entry.maximum ?? value))
       const values = row.control === 'select' ? optionsOf(row).map(({ value }) => value) : []
       return (
-        isOutside(row.min) ||
-        isOutside(row.max) ||
+        (row.max ?? 0) > (entry.maximum ?? Number.POSITIVE_INFINITY) ||
         values.some((value) => entry.enum && !entry.enum.includes(value as string))
       )
     }

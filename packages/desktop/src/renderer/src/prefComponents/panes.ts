@@ -53,7 +53,6 @@ export interface Row extends Text {
   help?: string
   /** Named lists stand in `options.ts`. */
   options?: readonly RowOption[] | string
-  min?: number
   max?: number
   step?: number
   unit?: string
