@@ -61,6 +61,8 @@ describe('typed text becomes the block that it spells', () => {
     ['words|\n--- Ada', 'x', 'wordsx|\n--- Ada'],
     ['a\n1. \n1. \nb|', 'x', 'a\n1. \n1. \nbx|'],
     ['a|\n14. b\n--- c\n===', 'x', 'ax|\n14. b\n--- c\n==='],
+    // An underline has no other words in its line.
+    ['===  ==\na|\n===  ==\n--- c', 'x', '===  ==\nax|\n===  ==\n--- c'],
   ])
 
   // Whole lines of Markdown, though Enter has made their beginnings already.
