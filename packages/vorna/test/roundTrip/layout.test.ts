@@ -59,6 +59,7 @@ const LAYOUTS = [
   '|a|b|\n|-|-|\n|word|2|more|\n',
   '| a | b |\n|-|-|\n| c | 2 | word |\n',
   '| a word | b |\n|--------|---|\n| c      | d |\n',
+  'a\n\n  |in|two|\n  |-|-|\n  |word|b| \n',
   '-\t[ ] a\n\t    b\n\n-\t[x] c\n\tword\nlazily\n===\n',
   '>|a|word|\n>|-|:-:|\n>|c||\n>\n>   - d\n>\te\n',
   '1)  > ~~~~~ js\n    > a\n    > ~~~~~\n    \n    [^1]:\n        - word\n\n2)  b\n',

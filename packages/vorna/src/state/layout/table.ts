@@ -99,7 +99,7 @@ function inCellsOf(given: string, before: string, written: string, isTight: bool
   const cells = cellsOf(written)
   if (usual.length !== cells.length) return null
   const parts = given.split(BAR)
-  const first = given.startsWith('|') ? 1 : 0
+  const first = hasBar(given) ? 1 : 0
   const isSame = sameCell(written)
   const isDashes = isRule(written)
   // The last cell shows what stands beyond it, with the bars between.
