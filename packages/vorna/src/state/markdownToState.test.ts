@@ -69,6 +69,7 @@ test.each<[markdown: string, states: IBlockState[]]>([
     [paragraph('$$\nx'), { name: 'atx-heading', text: '## b', meta: { level: 2 } }, formula('y')],
   ],
   ['</details\n\nb', [{ name: 'html-block', text: '</details' }, paragraph('b')]],
+  ['a\n</details', [paragraph('a'), { name: 'html-block', text: '</details' }]],
   ['[a\\\n\nb]: /c', [paragraph('[a\\'), paragraph('b]: /c')]],
   ['$$ a\n\nb $$', [paragraph('$$ a'), paragraph('b $$')]],
   [

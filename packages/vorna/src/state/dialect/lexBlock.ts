@@ -32,7 +32,9 @@ const CLOSED_FORMULA = /\$[ \t]*(?:\{[^{}\n]*\}[ \t]*)?$/m
 /** Markdown as block tokens. Inline Markdown stays text, written as in the source. */
 export function lexBlock(markdown: string, options: IDialectOptions = {}): BlockToken[] {
   const { footnote, math, isGitlabCompatibilityEnabled, frontMatter } = { ...DIALECT_DEFAULTS, ...options }
-  const text = markdown.includes('\r') ? markdown.replace(/\r\n?/g, '\n') : markdown
+  const lines = markdown.includes('\r') ? markdown.replace(/\r\n?/g, '\n') : markdown
+  // The lexer knows some blocks by the end of their line.
+  const text = lines.endsWith('\n') ? lines : `${lines}\n`
   const { token, src } = frontMatter ? getFrontMatterInfo(text) : { token: null, src: text }
 
   // Any block extension takes the lexer off its fast path, so only those come in that the text can need.
