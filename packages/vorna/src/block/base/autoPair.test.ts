@@ -88,6 +88,7 @@ describe('typed pairs', () => {
     '[a (b) "c"]',
     "the dogs' 'own' bowl",
     "in the '90s, or '9 to 5'",
+    "'Tis 's avonds: get 'em, rock 'n' roll",
     // Characters that only look like markers.
     '3 * 4 * 5 = 60 and 2 ** 3 = 8',
     'from $5 to $10, or 5 $ each',

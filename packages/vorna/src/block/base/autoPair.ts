@@ -65,7 +65,8 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
   const idle =
     passed(head, given, typed, pairs) ||
     endsOpenInterval(head, given, typed) ||
-    namesVariable(head, given, typed, pairs)
+    namesVariable(head, given, typed, pairs) ||
+    (isFormat ? shortensWord(head, given, typed, pairs) : 0)
   // Markers that were there before were meant.
   const isGiven = pairs.some(({ start }) => start === caret - 2)
   const tail = isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
@@ -153,6 +154,16 @@ const namesVariable = (head: string, tail: string, typed: string, pairs: readonl
   return /[A-Z_]/.test(typed) && /\$[A-Z]{2}$/.test(head) && pairs.some(isPair) ? 1 : 0
 }
 
+/** What an apostrophe begins that stands for the start of a word: "the '90s", "get 'em", "'Tis", "'s avonds". */
+const SHORT_WORD = /'(?:\d|(?:[b-df-hj-np-tv-z]|em|tis|twas|til)[^\p{L}\p{N}'])$/iu
+
+/** It quotes nothing, and its partner would still stand there at the end of the line. */
+const shortensWord = (head: string, tail: string, typed: string, pairs: readonly ITypedPair[]) => {
+  const { length } = SHORT_WORD.exec(head.slice(-5) + typed)?.[0] ?? ''
+  const isPair = ({ start, end }: ITypedPair) => start === head.length + 1 - length && end === tail.length
+  return length > 0 && pairs.some(isPair) ? 1 : 0
+}
+
 /** How many partners stand right behind the caret, each facing its opening character. */
 export function partnersAt(text: string, caret: number): number {
   let count = 0
@@ -196,8 +207,6 @@ const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
  */
 function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
   const marker = head.at(-1) ?? ''
-  // An apostrophe: "the '90s".
-  if (marker === "'" && tail.startsWith(marker) && /\d/.test(typed)) return tail.slice(1)
   const run = marker.repeat(countAtEnd(head, marker))
   if (!/^[*_~$]/.test(run) || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
   const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
