@@ -66,6 +66,9 @@ describe('into a format, a formula or an address', () => {
     ['$$\na‸b\n$$', '$x$', '$$\nax‸b\n$$'],
     ['$$\na‸b\n$$', '$$\nx\n$$', '$$\nax‸b\n$$'],
     ['`a‸b`', '`x` *y*', '`ax *y*‸b`'],
+    // Begun, and still empty.
+    ['a `‸` b', '**x** y', 'a `**x** y‸` b'],
+    ['a **‸** b', '**x** *y*', 'a **x *y*‸** b'],
     ['[a](b‸c) d', 'x\n\ny', '[a](bc)x\n\ny‸ d'],
     ['[a‸b](c)', '[x](y) **z**', '[ax **z**‸b](c)'],
   ])

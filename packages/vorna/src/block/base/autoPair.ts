@@ -219,7 +219,8 @@ function withoutIdlePartner(head: string, tail: string, typed: string, { superSu
 }
 
 /** Whether an odd number of this character stands in a text: the next one closes. */
-const hasOpen = (text: string, character: string) => (text.replace(/\\./gs, '').split(character).length - 1) % 2 === 1
+export const hasOpen = (text: string, character: string) =>
+  (text.replace(/\\./gs, '').split(character).length - 1) % 2 === 1
 
 /** Whether the text ends in a code span that is not closed yet. */
 function hasOpenCode(text: string): boolean {

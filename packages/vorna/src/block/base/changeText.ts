@@ -11,7 +11,7 @@
 import { body, isCriticComment, within as isPartOf, newSide } from '../../review/marks'
 import type { IInlineToken, IRange } from '../../types'
 import { firstIndex } from '../../utils/firstIndex'
-import { isAnchor, isImage, placeOverEdge, tokensAround } from './formatText'
+import { emptiedFormats, isAnchor, isImage, placeOverEdge, tokensAround } from './formatText'
 import {
   beforeEscape,
   type IReadText,
@@ -113,7 +113,10 @@ export function changeText(
   const place = isWritten && inserted.length > 0 && range.start < range.end ? placeOverEdge(read(text), range) : null
   if (place !== null) return changeText({ text, read }, { start: place, end: place }, inserted, { isWritten })
   const source = write(inserted).text
-  const typed = isWritten && range.start === range.end ? writtenBetween({ text, read }, range.start, inserted) : null
+  const isBetween = isWritten && inserted.length > 0 && range.start === range.end
+  const typed = isBetween
+    ? (writtenInEmpty({ text, read }, range.start, inserted) ?? writtenBetween({ text, read }, range.start, inserted))
+    : null
   if (typed) return typed
   const tokens = read(text)
   const { start, end } = meantRange(tokens, range)
@@ -152,6 +155,13 @@ export function changeText(
 export function spliced(text: string, { start, end }: IRange, source: string): IChangedText {
   const inner = { start, end: start + source.length }
   return { text: text.slice(0, start) + source + text.slice(end), ...inner, inner }
+}
+
+/** Empty markers are not read. A letter between them is, and gives way to the new words: all of these are for the format. */
+function writtenInEmpty(source: IReadText, offset: number, inserted: readonly ITextPiece[]): IChangedText | null {
+  const { text, inner } = spliced(source.text, { start: offset, end: offset }, 'x')
+  const isEmpty = emptiedFormats(source.read(text), inner).length > 0
+  return isEmpty ? changeText({ text, read: source.read }, inner, inserted, { isWritten: true }) : null
 }
 
 /** Whoever has typed "**" before the place, or a command for them, wants its words bold. */

@@ -19,6 +19,13 @@ test.each([
   ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
   ['- a <inline_code>b <inline_code>c', '- a `b` c|'],
   ['a <strong>b <em>c<em> d<strong>e', 'a **b *c* d**e|'],
+  // Stars among the words are none of the markers, unless these are typed as well.
+  ['<strong>5 * 3 = 15<strong> a', '**5 * 3 = 15** a|'],
+  ['<strong>2*3<strong> a', '**2\\*3** a|'],
+  ['<strong>a* b<strong> c', '**a\\* b** c|'],
+  ['<em>2*{Backspace}3<em> a', '*23* a|'],
+  ['<strong>a *b* c<strong> d', '**a *b* c** d|'],
+  ['<strong>a** b', '**a** b|'],
   // Beside a letter, stars do not hold signs.
   ['file<strong>(s)<strong> x', 'file<strong>(s)</strong> x|'],
   ['a<strong><em>!<em>b<strong>c', 'a<strong><em>!</em>b</strong>c|'],

@@ -1,4 +1,5 @@
 import type { IInlineToken, IRange } from '../../types'
+import { hasOpen } from './autoPair'
 import { syntaxOf } from './formatText'
 import { newFormat } from './textPieces'
 import type { ICaretInText } from './typedText'
@@ -19,6 +20,7 @@ interface ITypedFormat {
  */
 export class TypedFormats {
   private _open: ITypedFormat[] = []
+  private _passed: (ICaretInText & { words: ICaretInText }) | null = null
 
   /** A command has turned the first text into the second one. */
   begin(type: string, { text: old, offset }: ICaretInText, { text, offset: start }: ICaretInText) {
@@ -35,6 +37,39 @@ export class TypedFormats {
   /** Whether nothing stands between the markers of the innermost format, wherever the caret is. */
   isEmpty(text: string): boolean {
     return emptyMarkers(text, this._open.at(-1)) !== null
+  }
+
+  /** Whether a sign that was just typed is one of the words, such as the star of "5 * 3", and neither begins nor ends a format. */
+  holdsSign({ text, offset }: ICaretInText, sign: string): boolean {
+    const last = this._open.at(-1)
+    if (!last || !/^[*_~]$/.test(sign) || !isAround(last, { text, offset })) return false
+    const typed = text.slice(last.start, offset - 1)
+    return !last.closing.startsWith(sign) || !/\S$/.test(typed) || hasOpen(typed, sign)
+  }
+
+  /** A sign has taken the caret past one of the closing markers: as its writer wants it, or instead of the star of "2*3". */
+  passMarker(old: ICaretInText, offset: number) {
+    const last = this._open.at(-1)
+    const goesOn = this._passed?.text === old.text && this._passed.offset === old.offset
+    const words = goesOn ? this._passed!.words : last && isAround(last, old) ? old : null
+    const sign = `\\${old.text.charAt(old.offset)}`
+    this._passed = words && {
+      text: old.text,
+      offset,
+      words: {
+        text: words.text.slice(0, words.offset) + sign + words.text.slice(words.offset),
+        offset: words.offset + sign.length,
+      },
+    }
+  }
+
+  /** The text in which those signs are words, if what comes next says so. */
+  wordsAt({ text, offset }: ICaretInText, next: string): ICaretInText | null {
+    const passed = this._passed
+    const closing = this._open.at(-1)?.closing ?? ''
+    if (passed?.text !== text || passed.offset !== offset || closing.startsWith(next)) return null
+    const isHalf = closing.length > 1 && text.charAt(offset) === closing.charAt(0) && !text.startsWith(closing, offset)
+    return isHalf || /^[\p{L}\p{N}]/u.test(next) ? passed.words : null
   }
 
   /**
@@ -117,6 +152,10 @@ export function emptied(text: string, formats: readonly IInlineToken[]): ICaretI
   })
   return [{ text: text.slice(0, start) + text.slice(end), offset: start }, ...steps]
 }
+
+/** Whether the caret stands behind what was typed in a format. */
+const isAround = ({ start, opening, closing }: ITypedFormat, { text, offset }: ICaretInText) =>
+  start <= offset && text.slice(0, start).endsWith(opening) && text.startsWith(closing, offset)
 
 function emptyMarkers(text: string, format: ITypedFormat | undefined): IRange | null {
   const { start, opening, closing } = format ?? { start: 0, opening: '', closing: '' }

@@ -163,7 +163,9 @@ export class Typing {
     const held = typedOver(source, range, inserted)
     if (held) return { text: held.text, offset: held.inner.end, needRender: true }
     const isIn = (type: IInlineToken['type']) => content._checkCursorInTokenType(text, offset, type) !== undefined
-    const paired = content.pairs.complete(event, { text, offset }, isIn('inline_math') || isIn('inline_code'))
+    const isLiteral = this.formats.holdsSign({ text, offset }, inserted) || isIn('inline_math') || isIn('inline_code')
+    const paired = content.pairs.complete(event, { text, offset }, isLiteral)
+    if (paired.text === content.text) this.formats.passMarker({ text: paired.text, offset: at }, paired.offset)
     if (paired.text !== text) return paired
     const input =
       goneOn && goneOn.typed.length > removed.length
@@ -199,6 +201,7 @@ export class Typing {
   /** Bold words go on behind the blank that has ended them, or lose it again. */
   goOn(key = '', next?: string): boolean {
     this.#goneOn = null
+    if (this.#keepSigns(next ?? key)) return true
     const goneOn = this.atEdge && this.#goOnAt(this.#caret, next)
     if (!goneOn) return false
     const { text, offset } = withTyped(goneOn)
@@ -238,6 +241,14 @@ export class Typing {
     return room !== null
   }
 
+  /** Stars that were typed in bold words, as in "2*3", have not ended these: so says a letter, a key or a command behind them. */
+  #keepSigns(next = ' '): boolean {
+    const caret = this.#caret
+    const words = caret && this.formats.wordsAt(caret, next)
+    if (words) this.content.write(words.text, words.offset)
+    return words !== null
+  }
+
   /** Before Enter: what was put in for text that did not come, or has come, must not go to the next line. */
   end() {
     const { content } = this
@@ -257,6 +268,7 @@ export class Typing {
 
   /** The caret leaves the formats that were begun for what has been typed; of a type, or all. */
   endFormats(type?: string): boolean {
+    this.#keepSigns(type)
     const caret = this.#caret
     if (!caret) return false
     const goneOn = this.#goOnAt(caret)
