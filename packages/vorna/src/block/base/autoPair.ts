@@ -69,7 +69,8 @@ export function pairInput(typedInput: ITypedInput, context: IPairContext): IPair
     (isFormat ? shortensWord(head, given, typed, pairs) : 0)
   // Markers that were there before were meant.
   const isGiven = pairs.some(({ start }) => start === caret - 2)
-  const tail = isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, options) : given.slice(idle)
+  const tail =
+    isFormat && isGiven ? withoutIdlePartner(head, given.slice(idle), typed, pairs, options) : given.slice(idle)
   const result = (rest: string, needRender = true, added: readonly ITypedPair[] = []): IPairedInput => ({
     // To put a very long text together anew takes longer than the rest of the key.
     text: rest === given ? input.text : head + typed + rest,
@@ -205,10 +206,21 @@ const startsWord = (text: string) => /^[*_~`$]*[\p{L}\p{N}([{]/u.test(text)
  * "*" was given its partner, and then comes something that no emphasis begins with: "3 * 4", "* item", "$5",
  * "~/notes", "*.md", "_.map", the sign "*". It was a plain character, and the partner would be left over.
  */
-function withoutIdlePartner(head: string, tail: string, typed: string, { superSubScript }: PairOptions): string {
+function withoutIdlePartner(
+  head: string,
+  tail: string,
+  typed: string,
+  pairs: readonly ITypedPair[],
+  { superSubScript }: PairOptions,
+): string {
   const marker = head.at(-1) ?? ''
   const run = marker.repeat(countAtEnd(head, marker))
-  if (!/^[*_~$]/.test(run) || typed === marker || !tail.startsWith(run) || tail[run.length] === marker) return tail
+  if (!/^[*_~$]/.test(run) || typed === marker || !tail.startsWith(run)) return tail
+  // More of them may end the format around.
+  const isPutIn = [...run].every((_, index) =>
+    pairs.some(({ start, end }) => start === head.length - 1 - index && end === tail.length - index),
+  )
+  if (tail[run.length] === marker && !isPutIn) return tail
   const isOpening = !WORD_END.test(head.slice(0, -run.length).slice(-2)) && !startsWord(tail.slice(run.length))
   const isPlain =
     /[\s)\]},;./]/.test(typed) ||
