@@ -78,7 +78,7 @@ export function newFormat(type: string, open: string, close = open, look = type)
     // A tag is the last way. Where it is needed no more, it goes.
     forms: isLast ? forms : [[open, close], ...forms.filter(([other]) => other !== open)],
     form: isLast ? forms.length - 1 : 0,
-    isTight: /^(?:strong|em|del|inline_math)$/.test(type),
+    isTight: type === 'strong' || type === 'em' || type === 'del',
     isSource: type === 'inline_code' || type === 'inline_math',
     tag: '',
   }

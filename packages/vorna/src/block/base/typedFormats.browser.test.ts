@@ -15,6 +15,8 @@ test.each([
   ['a <strong>bd{Backspace}<strong>c', 'a **b**c|'],
   ['a <strong><em>b<em>c<strong>d', 'a ***b*c**d|'],
   ['a <strong><em>b<strong>c', 'a ***b***c|'],
+  ['a <em><strong>b<strong> c<em> d', 'a ***b** c* d|'],
+  ['ab<strong><del>c<del> d<strong> e', 'ab<strong>~~c~~ d</strong> e|'],
   ['a <strong><em> b<strong>c', 'a  ***b***c|'],
   ['a <u>b {Enter}c', 'a <u>b</u> \n\nc|'],
   ['- a <inline_code>b <inline_code>c', '- a `b` c|'],

@@ -11,6 +11,8 @@ interface ITypedFormat {
   closing: string
   /** Where the formatted text begins. */
   start: number
+  /** The length of the text from there on, as long as nothing is typed: the next star may begin another format. */
+  rest: number
 }
 
 /**
@@ -26,7 +28,8 @@ export class TypedFormats {
   begin(type: string, { text: old, offset }: ICaretInText, { text, offset: start }: ICaretInText) {
     const end = start + text.length - old.length - (start - offset)
     if (start <= offset || text.slice(0, offset) + text.slice(end) !== old) return
-    this._open.push({ type, start, opening: text.slice(offset, start), closing: text.slice(start, end) })
+    const [opening, closing] = [text.slice(offset, start), text.slice(start, end)]
+    this._open.push({ type, start, rest: text.length - start, opening, closing })
   }
 
   /** Whether nothing was typed yet since the last command. */
@@ -78,34 +81,36 @@ export class TypedFormats {
    */
   makeRoom(text: string, typed: string, goOn: (place: ICaretInText) => ICaretInText | null): ICaretInText | null {
     const last = this._open.at(-1)
-    const markers = emptyMarkers(text, last)
-    if (!last || !markers) return null
+    if (!last || !emptyMarkers(text, last)) return null
     const { start } = last
-    const end = start + typed.length
     let [before, after] = [text.slice(0, start), text.slice(start)]
-    const isRead = [
-      { start: markers.start, end: start, isClosing: false },
-      { start: end, end: markers.end + typed.length, isClosing: true },
-    ].every((marker) => isFlanking(before + typed + after, marker))
-
-    const isAround = ({ opening, closing }: ITypedFormat) => before.endsWith(opening) && after.startsWith(closing)
+    const next = before + typed + after
+    const unread = new Set<ITypedFormat>()
     const begun = this._open.slice(
       this._open.findLastIndex((format) => {
-        if (!isAround(format)) return true
-        before = before.slice(0, before.length - format.opening.length)
-        after = after.slice(format.closing.length)
+        const { opening, closing } = format
+        if (!before.endsWith(opening) || !after.startsWith(closing)) return true
+        const end = next.length - after.length
+        const marks = [
+          { start: before.length - opening.length, end: before.length, isClosing: false },
+          { start: end, end: end + closing.length, isClosing: true },
+        ]
+        if (!marks.every((mark) => isFlanking(next, mark))) unread.add(format)
+        before = before.slice(0, before.length - opening.length)
+        after = after.slice(closing.length)
         return false
       }) + 1,
     )
     const outer = goOn({ text: before + after, offset: before.length })
-    if (isRead && !outer) return null
+    if (unread.size === 0 && !outer) return null
     if (outer) [before, after] = [outer.text.slice(0, outer.offset), outer.text.slice(outer.offset)]
     for (const format of begun) {
       const tags = newFormat(format.type, format.opening, format.closing).forms.find(([open]) => open.startsWith('<'))
-      if (tags && !isRead) [format.opening, format.closing] = tags
+      if (tags && unread.has(format)) [format.opening, format.closing] = tags
       before += format.opening
       after = format.closing + after
       format.start = before.length
+      format.rest = after.length
     }
     return { text: before + after, offset: before.length }
   }
@@ -158,9 +163,9 @@ const isAround = ({ start, opening, closing }: ITypedFormat, { text, offset }: I
   start <= offset && text.slice(0, start).endsWith(opening) && text.startsWith(closing, offset)
 
 function emptyMarkers(text: string, format: ITypedFormat | undefined): IRange | null {
-  const { start, opening, closing } = format ?? { start: 0, opening: '', closing: '' }
-  const isEmpty = opening !== '' && text.slice(0, start).endsWith(opening) && text.startsWith(closing, start)
-  return isEmpty ? { start: start - opening.length, end: start + closing.length } : null
+  if (!format || text.length - format.start !== format.rest || !isAround(format, { text, offset: format.start }))
+    return null
+  return { start: format.start - format.opening.length, end: format.start + format.closing.length }
 }
 
 function leave({ text, offset }: ICaretInText, { start, opening, closing }: ITypedFormat): ICaretInText | null {

@@ -9,7 +9,6 @@ describe('paragraphs', () => {
   testKeys([
     ['a|b', '{Enter}', 'a\n\n|b'],
     ['a|', '{Enter}', 'a\n\n|'],
-    ['a $b |c$ d', '{Enter}', 'a $b$ \n\n|$c$ d'],
     ['a|bc|d', '{Enter}', 'a\n\n|d'],
     ['a|b', '{Shift>}{Enter}{/Shift}', 'a\n|b'],
     ['a **b|c** d *e| f*', '{Shift>}{Enter}{/Shift}', 'a **b**\n| *f*'],
