@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { mount, unmountAll } from '../../test/support/editor'
+import { mount, pageOf, unmountAll } from '../../test/support/editor'
 
 afterEach(unmountAll)
 
@@ -28,6 +28,16 @@ describe('a word key takes what is seen', () => {
     expect(editor.marked()).toBe(after + note)
     expect(editor.disagreement()).toBeNull()
   })
+})
+
+it.each([
+  ['a [C:\\dir\\\\](u) b', 'a C:\\dir\\ b'],
+  ['a [C:\\\\\\\\][u] b\n\n[u]: /x', 'a C:\\\\ b'],
+  ['a **C:\\\\** b', 'a C:\\ b'],
+])('an escaped backslash at the end of a link or a format is read as one: %s', (markdown, seen) => {
+  const content = pageOf(mount(markdown)).firstContentInDescendant()!
+  const pieces = content.seenBetween(0, content.text.length)
+  expect(pieces.map(({ text }) => text).join('')).toBe(seen)
 })
 
 it('a word that comes back is not selected: the next letter stands where the caret was', async () => {

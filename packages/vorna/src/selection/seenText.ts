@@ -38,6 +38,10 @@ export const THING = '\ufffc'
 const coverAll = ({ range }: IInlineToken, text: string): ISeen[] => [{ ...range, text }]
 const hide = (ranges: readonly IRange[]): ISeen[] => ranges.map((range) => ({ ...range, text: '' }))
 
+/** Two of them at the end of a link's words are one that is escaped. */
+const backslashesIn = (start: number, { length }: string): ISeen[] =>
+  Array.from({ length: length / 2 }, (_, at) => ({ start: start + 2 * at, end: start + 2 * at + 2, text: '\\' }))
+
 /** What is seen of a token while the caret is elsewhere. */
 function coveredBy(token: IInlineToken, text: string, by: SeenBy): ISeen[] {
   const { start, end } = token.range
@@ -73,6 +77,9 @@ function coveredBy(token: IInlineToken, text: string, by: SeenBy): ISeen[] {
         { start, end: start + 1 },
         { start: end - 1, end },
       ])
+    case 'link':
+    case 'reference_link':
+      return [...hide(syntaxOf(token)), ...backslashesIn(start + 1 + token.anchor.length, token.backlash.first)]
     default:
       return hide(syntaxOf(token))
   }
