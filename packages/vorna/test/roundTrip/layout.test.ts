@@ -179,6 +179,7 @@ test.each([
     '1)\ta\n\tb\n2) ~~~ js \n       c\n   ~~~\n',
     '1)\ta\n\tb\n2) ~~~ js \n           c\n   ~~~\n',
   ],
+  ['a nested item becomes code with a tab', '1. + |a|\n     |-|\n   + b\n', '1. + |a|\n     |-|\n   +     \tb\n'],
   ['an item of tabs loses its text', '- a\n\t- b\n\t\t- c\n\n1.\td\n', '- - b\n\t  - c\n\n1.\td\n'],
 ])('%s, and all around it keeps its layout', (_name, markdown, edited) => {
   expect(given(markdown).after(states(edited)).text).toBe(edited)

@@ -206,8 +206,7 @@ export class Arranger {
       const marker = markerFor(state, index)
       if (known?.isSame && before === marker) return source!.state === item ? source! : { ...source!, state: item }
       const own = markIn(source)
-      const beside = items[above] ?? place.beside
-      const usual = markIn(beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
+      const usual = markIn(items[above] ?? place.beside) ?? (items.length === 0 ? place.list?.nested() : undefined)
       const wasAt = source?.lines[0]?.leads?.length ?? 0
       const spaces = [usual?.space, place.list?.mark.space]
       if (known || own?.marker.at(-1) === marker.at(-1)) spaces.unshift(own?.space)
@@ -217,12 +216,8 @@ export class Arranger {
         space: spaces.find(Boolean) || ' ',
       }
       const list = { isLoose: state.meta.loose, mark, nested }
-      const laid = this.#container(item, source, place, leadOf(mark, place.column), list)
-      const { lines, inside } = laid ?? { lines: this.#writtenItem(state, item, mark), inside: undefined }
-      // Tabs reach as far as beside it only behind the same marks.
-      const leads = beside?.lines[0]?.leads ?? []
-      const placed = lines.map((line) => (line.leads?.length ? line : { ...line, leads }))
-      return { state: item, gap: known && source?.gap, lines: placed, inside }
+      const lines = this.#container(item, source, place, leadOf(mark, place.column), list)
+      return { state: item, gap: known && source?.gap, ...(lines ?? { lines: this.#writtenItem(state, item, mark) }) }
     })
     const usualGap = state.meta.loose ? BLANK : []
     const spaced = parts.map((part, index) => {

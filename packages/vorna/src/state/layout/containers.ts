@@ -110,7 +110,7 @@ export function linesAround(inner: readonly ILine[], { first, rest }: ILead): IL
     const lead = isThere ? from.own : usual
     // The first space behind the mark of a quote belongs to it, and so does a part of a tab.
     const isApart = isThere && from.text.startsWith('\t')
-    const space = lead.endsWith('>') && /^[ \t]/.test(text) && !isApart ? ' ' : ''
+    const space = lead.endsWith('>') && text.startsWith(' ') && !isApart ? ' ' : ''
     const moved = isThere ? text : withoutTabs(line)
     // Whoever goes on in plain text writes behind the marker of a new item.
     const empty = index === 0 && !leads && !rest.includes('>') ? lead : lead.trimEnd()
