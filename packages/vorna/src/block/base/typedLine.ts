@@ -82,6 +82,8 @@ export function placeTypedLine(content: Format, start: number): ITypedLine | nul
   const typed = content.text.slice(0, start)
   const stays = { content, taken: 0, column: blanksOf(typed) }
   if (content.typing.continuedAt === null) return stays
+  const note = content.parent?.prev
+  if (note?.is('footnote') && typed.startsWith(NOTE_BLANKS)) return goOnInNote(content, note, start)
   const quotes = typed.startsWith('>') ? quotesAround(content) : 0
   if (quotes === 0) return placeInLists(content, typed, stays)
   if (/^(?:> ?)+$/.test(typed)) return null
@@ -89,6 +91,19 @@ export function placeTypedLine(content: Format, start: number): ITypedLine | nul
   const [{ length: taken } = ''] = new RegExp(`^(?:> ?){1,${quotes}}`).exec(typed) ?? []
   content.write(content.text.slice(taken), start - taken)
   return placeInLists(content, typed.slice(taken), { ...stays, taken })
+}
+
+/** What stands so far in below a note. */
+const NOTE_BLANKS = '    '
+
+function goOnInNote(content: Format, note: Parent, start: number): ITypedLine {
+  const { length: taken } = NOTE_BLANKS
+  const text = content.text.slice(taken)
+  content.text = ''
+  content.parent?.insertInto(note)
+  const target = note.lastContentInDescendant() as Format
+  target.write(text, start - taken)
+  return { content: target, taken, column: 0 }
 }
 
 function placeInLists(content: Format, typed: string, stays: ITypedLine): ITypedLine | null {

@@ -11,6 +11,8 @@ test.each([
   ['a[^1][^2]\n\n[^1]: One.\n\n[^2]: |Two.', '{Backspace}', 'a[^1][^2]\n\n[^1]: One.|\n\n[^2]: Two.'],
   ['a[^1]\n\n[^1]: One.\n\n|Text', '{Backspace}', 'a[^1]\n\n[^1]: One.|\n\nText'],
   ['a[^1]\n\n[^1]: One.\n\n    |Text', '{Backspace}', 'a[^1]\n\n[^1]: One.|Text'],
+  // What is typed so far in is the note's, as in a file.
+  ['a[^1]\n\n[^1]: One.|', '{Enter}{Enter}    Two.{Enter}Three.', 'a[^1]\n\n[^1]: One.\n\n    Two.\n\n    Three.|'],
   // Nobody wants it in a list because Enter has just made an item.
   ['a[^1]\n\n- b\n  - c|', '{Enter}[[^1]: One.', 'a[^1]\n\n- b\n  - c\n\n[^1]: One.|'],
   ['a[^1]\n\n1. b|', '{Enter}[[^1] is a note', 'a[^1]\n\n1. b\n2. [^1] is a note|'],
