@@ -1,5 +1,6 @@
 import type { Content } from '../block/base/content'
 import { loosenAround } from '../block/base/lists'
+import { copyColumn } from '../block/base/typedLine'
 import type { LangInputContent } from '../block/content/langInputContent'
 import { diagramMeta, isDiagramType } from '../block/kinds'
 import { createBlock } from '../block/registry'
@@ -75,6 +76,7 @@ export class CodeBlockLanguageSelector extends BaseScrollFloat<ILanguageItem> {
   private _openCode({ text, parent: paragraph }: Content, name: string) {
     if (!paragraph) return
     const block = createBlock(this.vorna, newBlockState(text, name, this.vorna.options))
+    copyColumn(paragraph, block)
     paragraph.replaceWith(block)
     loosenAround(block)
     block.lastContentInDescendant()?.setCursor(0, 0, true)

@@ -190,6 +190,8 @@ it.each([
   ['|', '```mermaid{Enter}graph', '```mermaid\ngraph|\n```'],
   ['|', '```vega-lite{Enter}', '```vega-lite\n|\n```'],
   ['- |', '```css{Enter}x', '- ```css\n  x|\n  ```'],
+  // The blanks of the item are none of the code's, where they are typed before each line.
+  ['- a|', '{Enter}{Enter}  ```css{Enter}  x{Enter}  ```{Enter}- b', '- a\n\n  ```css\n  x\n  ```\n\n- b|'],
   // Escape leaves the fence as it is, and the letters after it bring nothing back.
   ['|', '```cs{Escape}s{Enter}x', '```css\nx|\n```'],
 ])('%s and %s make %s', async (text, keys, marked) => {
