@@ -55,6 +55,16 @@ it('what the author has laid out in an own way is there once after a change of o
   expect(editor.vorna.getText()).toBe(theirs)
 })
 
+it('what others write in a list comes into it while an item has a new paragraph', async () => {
+  const editor = mount('- one|\n- two\n- three\n')
+  await editor.press('{Shift>}{Enter}{Enter}{/Shift}')
+  editor.vorna.editor.jsonState.flush()
+  follow(editor, (text) => text.replace('two', 'two theirs'))
+  await editor.press('x')
+  expect(editor.markdown).toContain('two theirs')
+  expect(editor.disagreement()).toBeNull()
+})
+
 it('the first visible line stays where it is, and the caret at its words', async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}`)
   const editor = mount(`here|\n\n${lines.join('\n\n')}`)

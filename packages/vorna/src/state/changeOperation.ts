@@ -9,6 +9,7 @@ import type { IBlockState, IStateOperation, ITextOperation } from '../types'
 import { changeBetween, sameEnds } from '../utils/ranges'
 import { diffToTextOp, JSONState } from './jsonState'
 import { together } from './operations'
+import { isList } from './siblings'
 
 type States = readonly IBlockState[]
 
@@ -78,14 +79,20 @@ function changedRuns(before: States, after: States): IChangedRun[] {
 
 /** Undefined where a block is not the same one with other words. */
 function editBetween(old: IBlockState, next: IBlockState): JSONOpList | undefined {
-  const { text, children, ...rest } = parts(old)
+  const isLoosened = isList(old) && isList(next) && old.meta.loose !== next.meta.loose
+  const { text, children, ...rest } = parts(
+    isLoosened ? ({ ...old, meta: { ...old.meta, loose: next.meta.loose } } as IBlockState) : old,
+  )
   const { text: nextText, children: nextChildren, ...nextRest } = parts(next)
   if (!isEqual(rest, nextRest)) return undefined
   if (text !== undefined && nextText !== undefined) return ['text', { es: textChange(text, nextText) }]
   // Taking back a new column would leave a row that somebody else has added with one cell too many.
   if (!children || !nextChildren || (old.name.startsWith('table') && children.length !== nextChildren.length)) return
   const below = changeOperation(children, nextChildren)
-  return below ? ['children', ...below] : undefined
+  const edits: JSONOpList[] = below ? [['children', ...below]] : []
+  // A paragraph begun in one item loosens the whole list, in which others go on writing.
+  if (isLoosened) edits.push(['meta', 'loose', { r: old.meta.loose, i: next.meta.loose }])
+  return edits.length > 1 ? edits : edits[0]
 }
 
 const parts = (state: IBlockState): { text?: string; children?: IBlockState[] } => ({ ...state })
