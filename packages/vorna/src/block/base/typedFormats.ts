@@ -15,6 +15,13 @@ interface ITypedFormat {
   rest: number
 }
 
+/** The caret behind a marker that a typed sign has taken it past, and the text in which the sign is one of the words. */
+interface IPassed extends ICaretInText {
+  words: ICaretInText
+  closing: string
+  isBegun: boolean
+}
+
 /**
  * Formats that a command has begun at the caret for what is typed next. The same command again, or Enter, ends them
  * behind it, as in any word processor. A caret that goes elsewhere leaves them as they are, or takes them along when
@@ -22,7 +29,7 @@ interface ITypedFormat {
  */
 export class TypedFormats {
   private _open: ITypedFormat[] = []
-  private _passed: (ICaretInText & { words: ICaretInText }) | null = null
+  private _passed: IPassed | null = null
 
   /** A command has turned the first text into the second one. */
   begin(type: string, { text: old, offset }: ICaretInText, { text, offset: start }: ICaretInText) {
@@ -53,12 +60,17 @@ export class TypedFormats {
   /** A sign has taken the caret past one of the closing markers: as its writer wants it, or instead of the star of "2*3". */
   passMarker(old: ICaretInText, offset: number) {
     const last = this._open.at(-1)
-    const goesOn = this._passed?.text === old.text && this._passed.offset === old.offset
-    const words = goesOn ? this._passed!.words : last && isAround(last, old) ? old : null
+    const isBegun = last !== undefined && isAround(last, old)
+    // One of three ends a format of its own.
+    const [run = ''] = /^([*_~])\1(?!\1)/.exec(old.text.slice(old.offset, old.offset + 3)) ?? []
+    const before = this._passed?.text === old.text && this._passed.offset === old.offset ? this._passed : null
+    const { words, closing } = before ?? { words: old, closing: isBegun ? last.closing : run }
     const sign = `\\${old.text.charAt(old.offset)}`
-    this._passed = words && {
+    this._passed = {
       text: old.text,
       offset,
+      closing,
+      isBegun: before?.isBegun ?? isBegun,
       words: {
         text: words.text.slice(0, words.offset) + sign + words.text.slice(words.offset),
         offset: words.offset + sign.length,
@@ -69,10 +81,10 @@ export class TypedFormats {
   /** The text in which those signs are words, if what comes next says so. */
   wordsAt({ text, offset }: ICaretInText, next: string): ICaretInText | null {
     const passed = this._passed
-    const closing = this._open.at(-1)?.closing ?? ''
-    if (passed?.text !== text || passed.offset !== offset || closing.startsWith(next)) return null
-    const isHalf = closing.length > 1 && text.charAt(offset) === closing.charAt(0) && !text.startsWith(closing, offset)
-    return isHalf || /^[\p{L}\p{N}]/u.test(next) ? passed.words : null
+    if (passed?.text !== text || passed.offset !== offset || passed.closing.startsWith(next)) return null
+    const { closing, isBegun, words } = passed
+    const isHalf = closing !== '' && text.charAt(offset) === closing.charAt(0) && !text.startsWith(closing, offset)
+    return isHalf || (isBegun && /^[\p{L}\p{N}]/u.test(next)) ? words : null
   }
 
   /**

@@ -125,6 +125,9 @@ test.each([
   ['|', '![[b](c.png) d', '![b](c.png) d|'],
   // What would be read with the syntax beside it stands for itself.
   ['a|', ' ~~b~~~ c', 'a ~~b~~\\~ c|'],
+  ['a **b|** c', '* d', 'a **b\\* d|** c'],
+  ['a **b|** c', '** d', 'a **b** d| c'],
+  ['a **b *c|*** d', '* e', 'a **b *c* e|** d'],
   ['|', '**$5** and **$6** b', '**$5** and **$6** b|'],
   ['a|', ' ~~~b~~~ c', 'a ~~~b~~~ c|'],
   ['a $b$|', '$c$', 'a $b$ $c$|'],
