@@ -192,6 +192,11 @@ it.each([
   ['- |', '```css{Enter}x', '- ```css\n  x|\n  ```'],
   // The blanks of the item are none of the code's, where they are typed before each line.
   ['- a|', '{Enter}{Enter}  ```css{Enter}  x{Enter}  ```{Enter}- b', '- a\n\n  ```css\n  x\n  ```\n\n- b|'],
+  [
+    '- a|',
+    '{Enter}{Enter}  ```css{Enter}  x {{{Enter}  }{Enter}  ```{Enter}- b',
+    '- a\n\n  ```css\n  x {\n  }\n  ```\n\n- b|',
+  ],
   // Escape leaves the fence as it is, and the letters after it bring nothing back.
   ['|', '```cs{Escape}s{Enter}x', '```css\nx|\n```'],
 ])('%s and %s make %s', async (text, keys, marked) => {

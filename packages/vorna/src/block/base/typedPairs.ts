@@ -56,6 +56,11 @@ export class TypedPairs {
     this.#pairs = from.pairs.#pairs.map(({ start, end }) => ({ start: start + own - caret, end }))
   }
 
+  /** Those that begin behind a place go along when characters are taken out there. */
+  moveUp(place: number, count: number) {
+    this.#pairs = this.#pairs.map(({ start, end }) => ({ start: start < place ? start : start - count, end }))
+  }
+
   /** Of two signs with nothing between them, of which typing has put in the second one, both. */
   withPartner(range: IRange): IRange {
     const { length } = this.content.text

@@ -306,6 +306,7 @@ export class CodeBlockContent extends Content {
     const source = this.#closedSource(cursor.start.offset, cursor.end.offset)
     if (block && source !== null) return this.#leave(block, source, column > 0)
     const typed = withoutBlanks(this.text.slice(0, cursor.start.offset), column)
+    this.pairs.moveUp(typed.lastIndexOf('\n') + 1, cursor.start.offset - typed.length)
     const left = typed + this.text.slice(this.#endOfLine(cursor.end.offset))
     this.#edit(breakLine(left, typed.length, this.tab), 'insertText', '\n')
   }
