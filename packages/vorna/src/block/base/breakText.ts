@@ -134,6 +134,7 @@ export function placeCursorIn(block: Parent) {
 export function insertLineBreak(content: Format, event: Event) {
   event.preventDefault()
   event.stopPropagation()
+  if (content.typing.isPaired) content.typing.end()
   // Markers do not hold beside a line break, as little as beside a blank.
   content.typing.dropFormats()
   const cursor = content.getCursor()

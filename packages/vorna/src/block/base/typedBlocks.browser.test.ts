@@ -149,6 +149,8 @@ describe('typed text becomes the block that it spells', () => {
     ['a|', '{Enter}{Tab}b{Enter}c', 'a\n\nb\n\nc|'],
     ['|ab', '{Tab}{End}cd', 'abcd|'],
     ['a|', '{Enter}{Tab}- b', 'a\n\n- b|'],
+    ['|', '*{Tab}a', '* a|'],
+    ['|', 'a *{Shift>}{Enter}{/Shift}b', 'a *\nb|'],
     ['a|b', '{Enter}    ', 'a\n\n    |b'],
   ])
 

@@ -250,6 +250,10 @@ export class ParagraphContent extends Format {
       if (continuedAt !== null) this.typing.continuedAt = continuedAt + TAB_COLUMNS
     }
     // An indent is not saved, and before bold words it would make code of them.
-    else if (this.seenBetween(lineStart, offset).some(({ text }) => /\S/.test(text))) this.insertTab()
+    else if (this.seenBetween(lineStart, offset).some(({ text }) => /\S/.test(text))) {
+      // The star of a bullet, whose partner nobody needs.
+      if (this.typing.isPaired) this.typing.end()
+      this.insertTab()
+    }
   }
 }
