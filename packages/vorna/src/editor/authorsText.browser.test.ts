@@ -114,3 +114,13 @@ it('a paragraph that is begun in an item leaves the lines of the others as they 
   }
   expect(editor.vorna.getText()).toBe('- one\n- two\n\n  words\n  - inner\n- three\n')
 })
+
+it('undoing what was written in plain text without a caret brings one to where that stood', async () => {
+  const editor = mount('one\n\ntwo')
+  editor.vorna.takeSteps(editor.vorna.getStart(null), { done: ['one\n\ntwo more'], undone: [] })
+  editor.vorna.editor.scrollPage?.firstContentInDescendant()?.setCursor(1, 1, true)
+  editor.vorna.undo()
+  await editor.press('x')
+  expect(editor.marked()).toBe('one\n\ntwox|')
+  expect(editor.disagreement()).toBeNull()
+})

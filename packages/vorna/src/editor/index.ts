@@ -288,8 +288,9 @@ export class Editor {
 
   /** Nobody would see what was undone far from the caret. */
   private _showStep(selection: IHistorySelection | null, before: readonly IBlockState[], isRebuilt = false) {
-    const place = selection && changedPlace(before, this.jsonState.state)
-    if (!place || isNear(selection, place)) return this.restoreSelection(selection, isRebuilt)
+    // The blocks that the caret stands in now have gone with the old tree.
+    const place = selection || isRebuilt ? changedPlace(before, this.jsonState.state) : null
+    if (!place || (selection && isNear(selection, place))) return this.restoreSelection(selection, isRebuilt)
     const block = this.scrollPage?.queryBlock([...place.parent, place.first])
     const content = block?.isParent() ? block.firstContentInDescendant() : null
     if (!content) return this.restoreSelection(selection, isRebuilt)
