@@ -55,13 +55,17 @@ it('what the author has laid out in an own way is there once after a change of o
   expect(editor.vorna.getText()).toBe(theirs)
 })
 
-it('what others write in a list comes into it while an item has a new paragraph', async () => {
-  const editor = mount('- one|\n- two\n- three\n')
-  await editor.press('{Shift>}{Enter}{Enter}{/Shift}')
-  editor.vorna.editor.jsonState.flush()
-  follow(editor, (text) => text.replace('two', 'two theirs'))
+it.each([
+  ['- one|\n- two', '{Shift>}{Enter}{Enter}{/Shift}', '- one\n\n  x|\n\n- theirs two'],
+  ['one|\n\n    two', '{Enter}', 'one\n\nx|\n\n    theirs two'],
+  ['    two|', '{Enter}', '    theirs two\n    x|'],
+  ['- one|\n- two', '{Enter}{Enter}', '- one\n\nx|\n\n- theirs two'],
+])('%s: what others write beside a line that was just begun comes in', async (text, keys, after) => {
+  const editor = mount(text)
+  await editor.press(keys)
+  follow(editor, (text) => text.replace('two', 'theirs two'))
   await editor.press('x')
-  expect(editor.markdown).toContain('two theirs')
+  expect(editor.marked()).toBe(after)
   expect(editor.disagreement()).toBeNull()
 })
 

@@ -17,11 +17,11 @@ import { codeFor } from '../selection/enterText'
 import { isInPlace } from '../selection/imageSelection'
 import { movedOffset, movedSelection } from '../selection/movedPlace'
 import type { ISelection, ISelectionEndpoint, ITextPlace } from '../selection/types'
-import { changeOperation } from '../state/changeOperation'
 import { giveData, holdData } from '../state/heldData'
 import { History } from '../state/history'
 import type { IHistorySnapshot } from '../state/historyEntry'
 import { JSONState } from '../state/jsonState'
+import { changeOfOthers } from '../state/stepsBehind'
 import {
   type ChangeSource,
   type IBlockState,
@@ -302,13 +302,8 @@ export class Editor {
   followContent(markdown: string) {
     const { jsonState, history, selection, scrollPage } = this
     const before = jsonState.state
-    // What no text can say, such as an empty paragraph that was just begun, is no change of theirs.
     const read = jsonState.markdownToState(giveData(jsonState.getText()))
-    const change = JSONState.transform(
-      changeOperation(read, jsonState.markdownToState(markdown)),
-      changeOperation(read, before),
-      'left',
-    )
+    const change = changeOfOthers(before, read, jsonState.markdownToState(markdown))
     if (!scrollPage) return
     const live = selection.getPlace()
     const { anchorBlock, anchor } = selection

@@ -97,7 +97,7 @@ function editBetween(old: IBlockState, next: IBlockState): JSONOpList | undefine
 
 const parts = (state: IBlockState): { text?: string; children?: IBlockState[] } => ({ ...state })
 
-function textChange(old: string, next: string): ITextOperation {
+export function textChange(old: string, next: string): ITextOperation {
   let { start, end, growth } = changeBetween(old, next)
   if (isHalf(old, start) || isHalf(next, start)) start -= 1
   if (isHalf(old, end) || isHalf(next, end + growth)) end += 1

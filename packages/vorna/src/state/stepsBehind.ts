@@ -1,12 +1,11 @@
-/** The undo steps of one writer while somebody else changes the document: no step takes back what the other has done. */
-import { sumBy } from 'es-toolkit'
-import diff from 'fast-diff'
+/** What one writer does while somebody else changes the document: neither it nor its undo steps take back what the other has done. */
+import { isEqual, sumBy } from 'es-toolkit'
 import { type JSONOpList, type } from 'ot-json1'
 import type { IBlockState, IHistorySelection, IStateOperation } from '../types'
 import { sameEnds } from '../utils/ranges'
-import { changeOperation } from './changeOperation'
+import { changeOperation, textChange } from './changeOperation'
 import type { IHistoryEntry } from './historyEntry'
-import { diffToTextOp, JSONState } from './jsonState'
+import { JSONState } from './jsonState'
 import { applyOperation, isEmptyOperation } from './operations'
 import { rewriteBlock } from './rewriteBlock'
 
@@ -34,16 +33,34 @@ function broughtBy(operation: unknown): number {
  * place, their new words go on in the text that stands there then. Null where there is none.
  */
 function withTheirWords(before: States, own: States, theirs: States): States | null {
-  const { start, end } = sameEnds(before, own)
+  const { start, end } = sameEnds(before, own, isEqual)
   const runOf = (states: States) => states.slice(start, states.length - end)
   const [old = '', next = '', other = ''] = [before, own, theirs].map((states) => textsOf(runOf(states)).join(BREAK))
-  const editTo = (text: string): JSONOpList => [0, 'text', { es: diffToTextOp(diff(old, text)) }]
+  const editTo = (text: string): JSONOpList => [0, 'text', { es: textChange(old, text) }]
   const edit: IStateOperation = JSONState.transform(editTo(other), editTo(next), 'right')
   const [merged] = textsOf(applyOperation<States>([{ name: 'paragraph', text: next }], edit))
   const texts = merged?.split(BREAK) ?? []
   if (theirs.length !== before.length || texts.length !== textsOf(runOf(own)).length) return null
   const run = runOf(own).map((state) => rewriteBlock(state, (text) => texts.shift() ?? text))
   return [...theirs.slice(0, start), ...run, ...theirs.slice(theirs.length - end)]
+}
+
+/** The words of each text, without the white space and the backslashes that may come and go as it is written. */
+const wordsOf = (states: States) =>
+  textsOf(states)
+    .map((text) => text.replace(/[\s\\]+/g, ''))
+    .filter(Boolean)
+
+/**
+ * What others have made of the text `read`, for a document that holds what no text can say, such as an empty paragraph
+ * that was just begun. That outlives their change, but where not all they have written would be there.
+ */
+export function changeOfOthers(document: States, read: States, theirs: States): IStateOperation {
+  const change = JSONState.transform(changeOperation(read, theirs), changeOperation(read, document), 'left')
+  const isWhole = (states: States) => isEqual(wordsOf(states), wordsOf(theirs))
+  if (isWhole(applyOperation(document, change))) return change
+  const both = withTheirWords(read, document, theirs)
+  return changeOperation(document, both && isWhole(both) ? both : theirs)
 }
 
 /** Moves the steps, newest first, behind a change that is not to be undone. They end where one would take it back. */
