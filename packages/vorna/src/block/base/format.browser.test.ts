@@ -72,7 +72,10 @@ describe('a line that has lost its words parts the others as every reader has it
 
   test('also when those are undone', async () => {
     const editor = mount('one\n|two\nthree')
-    await editor.press('{Control>}{Delete}{/Control}new')
+    await editor.press('{Control>}{Delete}{/Control}')
+    // What comes in one frame is one step.
+    await nextFrame()
+    await editor.press('new')
     editor.vorna.undo()
     expect(editor.marked()).toBe('one\n\n|three')
     expect(editor.disagreement()).toBeNull()
