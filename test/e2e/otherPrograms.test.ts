@@ -67,6 +67,25 @@ test('a tab in the background keeps its steps and its caret', async () => {
   expect((await application.shownText()).split('\n')).toEqual(['theirs', 'one', 'two'])
 })
 
+test('a caret in the background is at its words also after a restart, and when the tab is shown only then', async () => {
+  const text = `${Array.from({ length: 30 }, (_, index) => `Line ${index}`).join('\n\n')}\n`
+  const application = await open({ 'b.md': text, 'a.md': 'other\n' })
+  await application.press('Control+End')
+  await application.press('Control+Tab')
+  await shows(application, 'other')
+  change('b.md', (text) => `theirs\n\n${text}\nend\n`)
+  await noticed()
+  await application.quit()
+  const next = await startApplication({ userData: at('data') })
+  await shows(next, 'other')
+  change('b.md', (text) => `more\n\n${text}`)
+  await noticed()
+  await next.press('Control+Tab')
+  await shows(next, 'more')
+  await next.type('!')
+  await shows(next, 'Line 29!')
+})
+
 test('what is read stays where it is, wherever the caret is', async () => {
   const lines = Array.from({ length: 400 }, (_, index) => `Line ${index}`)
   const application = await open({ 'a.md': `${lines.join('\n\n')}\n` })

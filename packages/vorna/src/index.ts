@@ -15,6 +15,7 @@ export {
   type ITextMatch,
 } from './search/match'
 export { PatternReader } from './search/patternReader'
+export { movesBetween } from './selection/movedPlace'
 export type * from './selection/types'
 export { changeAddresses, findAddresses } from './state/addresses'
 export { decodeAnchor, findPlace, toAnchor } from './state/anchors'

@@ -11,7 +11,8 @@ export function movedSelection(selection: IHistorySelection, before: States, aft
   return { ...selection, anchor: move(selection.anchor), focus: move(selection.focus) }
 }
 
-function movesBetween(before: States, after: States): (end: End) => End {
+/** Where a place of the one document is in the other. */
+export function movesBetween(before: States, after: States): (end: End) => End {
   const { start: head, end: tail } = sameEnds(before, after, isEqual)
   return ({ offset, path }) => {
     const index = Number(path[0])

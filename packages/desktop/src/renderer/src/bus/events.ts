@@ -96,6 +96,8 @@ type EditActionEvents = { [Action in EditAction]: Action | Nothing }
 export type BusEvents = EditActionEvents & {
   // Documents
   'file-changed': FileChange
+  /** Another program has changed the text of a tab that is not shown. */
+  'file-changed-aside': { id: string; before: string }
   /** The editor view applies what is queued and commits it before the emit returns. */
   'flush-active-editor': Nothing
   /** The editor view tells the tab where its reader is, before the emit returns. */

@@ -40,6 +40,13 @@ export function serializeCursor(selection: Record<'anchor' | 'focus', IPlace> | 
   }
 }
 
+export function movedCursor(cursor: IPublicCursorInput, move: (place: IPlace) => IPlace): IPublicCursorInput | null {
+  const { anchor, focus, anchorPath, focusPath } = cursor
+  if (!anchor || !focus || !anchorPath || !focusPath) return cursor
+  const places = { anchor: { path: anchorPath, ...anchor }, focus: { path: focusPath, ...focus } }
+  return serializeCursor({ anchor: move(places.anchor), focus: move(places.focus) })
+}
+
 const isGone = (state: IBlockState | undefined): boolean => state?.name === 'paragraph' && state.text.trim() === ''
 const countGone = (states: readonly IBlockState[], end: number): number => {
   let gone = 0

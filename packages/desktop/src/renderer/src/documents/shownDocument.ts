@@ -2,12 +2,19 @@
  * All tabs of a window share one engine. This is the document that it holds: how it came from its tab, and how
  * text, caret, undo steps and reading place go back there.
  */
-import { giveData, type IHistorySelection, type IReadingPlace, type IStoredImage, type Vorna } from 'vorna'
+import {
+  giveData,
+  type IHistorySelection,
+  type IReadingPlace,
+  type IStoredImage,
+  movesBetween,
+  type Vorna,
+} from 'vorna'
 import type { FileChange } from '../bus'
 import { scrollToCursor, selectInPlace } from '../components/editorView/scrolling'
 import type { useEditorStore } from '../store/editor'
 import type { useReviewStore } from '../store/review'
-import { applyCursor, cursorInText, isIndexCursor, placeInText, serializeCursor } from './carets'
+import { applyCursor, cursorInText, isIndexCursor, movedCursor, placeInText, serializeCursor } from './carets'
 import type { OpenDocument } from './openDocument'
 import { PendingCommit } from './pendingCommit'
 import { WordCounter } from './wordCounter'
@@ -127,6 +134,19 @@ export class ShownDocument {
     if (!left) return
     const { markdown: text, history = left.history } = change({ markdown: left.text, history: left.history })
     tab.left = { ...left, text: left.text === before ? tab.markdown : text, history }
+  }
+
+  /** In a document that was put aside, caret and reader stay at their words when another program changes its text. */
+  movePlaces(id: string, before: string): void {
+    const tab = this.editor.tabs.find((candidate) => candidate.id === id)
+    if (!tab) return
+    const { left, cursor, readingPlace } = tab
+    const { jsonState } = this.engine.editor
+    const move = movesBetween(jsonState.markdownToState(before), jsonState.markdownToState(tab.markdown))
+    if (readingPlace) tab.readingPlace = { ...readingPlace, ...move(readingPlace) }
+    if (!cursor || isIndexCursor(cursor)) return
+    tab.cursor = movedCursor(cursor, move)
+    if (left?.cursor === cursor) tab.left = { ...left, cursor: tab.cursor }
   }
 
   /** The engine ends. */

@@ -34,6 +34,7 @@ export function createOutsideChanges(
     notifyMixedLineEndings(id, data)
     if (tab === currentFile.value)
       bus.emit('file-changed', { id, markdown, before, isReload: true, ...(isChosen && { isChosen }) })
+    else bus.emit('file-changed-aside', { id, before })
   }
 
   /** The file holds a text that the tab knows, perhaps in another form. */

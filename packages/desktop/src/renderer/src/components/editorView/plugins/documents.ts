@@ -8,6 +8,7 @@ export const documents: ViewPlugin = ({ vorna, shown }) => {
   vorna.domNode.addEventListener('scroll', () => debouncedSendBufferedState(), { passive: true })
   return listenToBus({
     'file-changed': (change) => shown.handleFileChange(change),
+    'file-changed-aside': ({ id, before }) => shown.movePlaces(id, before),
     'flush-active-editor': () => shown.flush(),
     'note-reading-place': () => shown.notePlace(),
   })
